@@ -3,17 +3,10 @@ import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { openSynced, signIn, soon, type TestPerson } from '../../server/test-person';
 import type { Choice } from './native/calls';
 import type { Phone, System } from './phone';
-import { openPhones, systems } from './phones';
+import { canBeRung, openPhones, systems } from './phones';
 
 /** Before a call is heard in a headset, Android asks for it. */
 const NEARBY = 'android.permission.BLUETOOTH_CONNECT';
-
-/** Their phone has told the server where its pushes go. */
-async function canBeRung(person: TestPerson) {
-  const rows = await openSynced(person);
-  await soon(async () => expect(await rows.getAll('SELECT id FROM devices WHERE voip_token IS NOT NULL')).toHaveLength(1));
-  await rows.close();
-}
 
 describe('an Android phone that is called', () => {
   let phones: Awaited<ReturnType<typeof openPhones>>;

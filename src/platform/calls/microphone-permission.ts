@@ -1,9 +1,11 @@
 import { wait } from '../basics/clock';
 import { log } from '../basics/log';
+import { keyValue } from '../storage/key-value';
 import { alerts } from '../system/alerts';
 import type { AlertButton } from '../system/alerts.types';
 import { type PermissionResult, parsePermissionResult, permissionResult } from '../system/permission-result';
 import { permissions } from '../system/permissions';
+import { nativeCalls } from './native-calls';
 
 export const MicrophonePermissionUtil = {
   parsePermissionResult,
@@ -47,6 +49,16 @@ const showBlocked = () =>
 
 const showMissing = (found: PermissionResult) =>
   alerts.show('Microphone Access Required', MicrophonePermissionUtil.getPermissionErrorMessage(found), settingsButtons());
+
+const ASKED = 'askedForCalls';
+
+/** Asked once, before the first call can come: on a locked phone nobody sees the question, and the call would be lost. */
+export async function askBeforeCalls() {
+  if (!(nativeCalls.system || nativeCalls.foregroundService) || (await keyValue.read(ASKED))) return;
+  const { isGranted, canAskAgain } = await MicrophonePermissionUtil.checkMicrophonePermission();
+  if (!isGranted && canAskAgain) await MicrophonePermissionUtil.requestMicrophonePermission();
+  await keyValue.write(ASKED, 'yes');
+}
 
 async function checkAndRequestMicrophonePermission(): Promise<boolean> {
   let found = await MicrophonePermissionUtil.checkMicrophonePermission();
