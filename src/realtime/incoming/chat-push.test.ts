@@ -157,6 +157,25 @@ test('a mention is announced as people read it, and what only a later version kn
   expect(chatNotifications.shown.map(({ body }) => body)).toEqual(['Hello @Jonas', 'Update Mivra to see this message']);
 });
 
+test('a message that was too large for its push is announced without its words, once', async () => {
+  const { recipients_json: _, ...data } = await write('four photos');
+  const result = { code: 'invalid_payload', detail: 'missing_or_invalid_recipients_json_v1' };
+  expect(await push(data)).toMatchObject(result);
+  expect(chatNotifications.shown).toMatchObject([{ body: 'New message', senderName: 'Mivra', senderId: '' }]);
+  await socketBrings('four photos');
+  expect(await push(data)).toMatchObject({ code: 'duplicate_message' });
+});
+
+test('two messages of one second keep their order when the second one comes as a push', async () => {
+  await vi.waitFor(() => expect(Date.now() % 1000).toBeLessThan(500), { interval: 10 });
+  await write('by socket');
+  const later = await write('by push');
+  await push({ ...later, message_timestamp: String(Math.floor(Number(later.message_timestamp) / 1000)) });
+  await socketBrings('by socket');
+  const texts = (await jonas.device.messages.getMessagesByConversation(chat, 2)).map(({ content }) => content);
+  expect(texts).toEqual(['by push', 'by socket']);
+});
+
 test('an open app announces nothing, and a push that comes late adds nothing', async () => {
   appState.becomes('active');
   const data = await write('seen');

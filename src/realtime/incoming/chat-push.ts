@@ -93,11 +93,14 @@ export async function handleEncryptedChatPush(
 }
 
 async function takeIn(envelope: ChatPushEnvelope, { device, incoming }: DeviceListener): Promise<ChatPushResult> {
-  const { messageId, conversationId, senderId } = envelope;
-  const payload = { ...envelope.payload, senderDeviceId: envelope.senderDeviceId || (await writerOf(envelope, device)) };
-  const arrived = await incoming.receive([payload], conversationId, device.shown.showArrivals);
-  const message = arrived.find(({ id }) => id === messageId);
-  const reason = message ? undefined : await pendingReason(envelope, device);
+  const { messageId, conversationId, senderId, lacks } = envelope;
+  const receive = async () => {
+    const payload = { ...envelope.payload, senderDeviceId: envelope.senderDeviceId || (await writerOf(envelope, device)) };
+    const arrived = await incoming.receive([payload], conversationId, device.shown.showArrivals);
+    return arrived.find(({ id }) => id === messageId);
+  };
+  const message: ChatMessage | undefined = await (lacks ? device.messages.getMessage(messageId) : receive());
+  const reason = message || lacks ? undefined : await pendingReason(envelope, device);
   if (!message && !reason && (await device.messages.getDeletedIds([messageId])).size) return { code: 'duplicate_message', messageId };
 
   const conversation = await device.conversations.getConversation(conversationId);
@@ -119,6 +122,7 @@ async function takeIn(envelope: ChatPushEnvelope, { device, incoming }: DeviceLi
     return { code: 'notify_failed', messageId, detail: reasonOf(failure) };
   }
   if (reason) return { code: 'pending_group_message', messageId, detail: reason };
+  if (lacks) return { code: 'invalid_payload', messageId, detail: lacks };
   return { code: message ? 'processed_notified' : 'decrypt_failed', messageId };
 }
 

@@ -1,5 +1,5 @@
 import { clock } from '@/platform/basics/clock';
-import { isId } from '@/platform/basics/ids';
+import { isId, madeAt } from '@/platform/basics/ids';
 import { isRecord } from '@/platform/basics/is-record';
 import { fromBase64 } from '@/platform/crypto/base64';
 import { either, normalizeGroupCiphertext } from './payload-shapes';
@@ -19,6 +19,8 @@ export type ChatPushEnvelope = {
   isGroupChat: boolean;
   messageTimestampSec: number;
   payload: Fields;
+  /** What is missing: the message was too large to come along. */
+  lacks?: string;
 };
 
 /** What stands under the first of the keys that says anything. */
@@ -30,6 +32,12 @@ function seconds(value: string): number {
   const given = Number(value);
   if (!Number.isFinite(given) || given <= 0) return Math.floor(clock.now() / 1000);
   return Math.floor(given > 1_000_000_000_000 ? given / 1000 : given);
+}
+
+/** A push names the second alone. The id of a message holds its exact time, by which it stands among the others of that second. */
+function timeOf(messageId: string, second: number): string {
+  const written = madeAt(messageId) ?? 0;
+  return new Date(Math.abs(written - second * 1000 - 500) <= 1500 ? written : second * 1000).toISOString();
 }
 
 /** Some senders write bytes as "\x" escapes or leave control characters bare, which JSON doesn't know. */
@@ -79,18 +87,22 @@ export function parseEnvelope(data: Fields): ChatPushEnvelope | string {
   const senderDeviceId = textIn(data, 'sender_device_id', 'senderDeviceId');
   const senderName = textIn(data, 'sender_name', 'senderName') || 'Unknown';
   const encryptionVersion = Number(textIn(data, 'encryption_version', 'encryptionVersion')) || 0;
-  const recipients = parseRecipients(textIn(data, 'recipients_json', 'recipientsJson', 'recipients'));
-  const groupCiphertext = parseGroupCiphertext(textIn(data, 'group_ciphertext_json', 'groupCiphertextJson', 'groupCiphertext'));
+  const forEach = textIn(data, 'recipients_json', 'recipientsJson', 'recipients');
+  const forGroup = textIn(data, 'group_ciphertext_json', 'groupCiphertextJson', 'groupCiphertext');
+  const recipients = parseRecipients(forEach);
+  const groupCiphertext = parseGroupCiphertext(forGroup);
   if (!isId(messageId)) return 'missing_message_id';
   if (!isId(conversationId)) return 'missing_conversation_id';
   if (!isId(senderId)) return 'missing_sender_id';
   if (encryptionVersion <= 0) return 'invalid_encryption_version';
   if (encryptionVersion === 1 && !isId(senderDeviceId)) return 'missing_sender_device_id_v1';
-  if (encryptionVersion === 1 && !recipients.length) return 'missing_or_invalid_recipients_json_v1';
-  if (encryptionVersion === 2 && !groupCiphertext) return 'missing_or_invalid_group_ciphertext_json_v2';
   if (encryptionVersion > 2) return '';
+  let lacks: string | undefined;
+  if (encryptionVersion === 1 && !recipients.length) lacks = 'missing_or_invalid_recipients_json_v1';
+  if (encryptionVersion === 2 && !groupCiphertext) lacks = 'missing_or_invalid_group_ciphertext_json_v2';
+  if (lacks && (forEach || forGroup)) return lacks;
   const messageTimestampSec = seconds(textIn(data, 'message_timestamp', 'messageTimestamp'));
-  const createdAt = new Date(messageTimestampSec * 1000).toISOString();
+  const createdAt = timeOf(messageId, messageTimestampSec);
   const written = encryptionVersion === 1 ? { recipients } : { groupCiphertext };
   const targetUserId = textIn(data, 'user_id', 'userId');
   return {
@@ -104,5 +116,6 @@ export function parseEnvelope(data: Fields): ChatPushEnvelope | string {
     isGroupChat: isYes(textIn(data, 'is_group_chat', 'isGroupChat')),
     messageTimestampSec,
     payload: { id: messageId, conversationId, senderId, senderDeviceId, createdAt, encryptionVersion, ...written },
+    ...(lacks && { lacks }),
   };
 }
