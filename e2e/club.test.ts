@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { signIn } from '../server/test-person';
+import { attach } from './attach';
+import { makePhoto } from './made-files';
 import { open, write } from './talk';
 import { openWorld, type Person } from './world';
 
@@ -105,3 +107,70 @@ test('a club of an owner, admins, members and guests, one of whom has never sign
   for (const one of [kim, lee]) await message(one, 'We row on').waitFor();
   expect(everybody.flatMap(({ problems }) => problems)).toEqual([]);
 });
+
+test('what is deleted, or deletes itself, can be read nowhere: not in its viewer, not by a screen reader, not in a quote, not without a line', async () => {
+  const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
+  const maker = await signIn(world.server, 'mara@mivra.example', 'desk');
+  const jonasId = world.server.people.find(({ alias }) => alias === 'Jonas')?.id;
+  const group = { type: 'group', name: 'Quiet corner', participants: [jonasId] };
+  const { body: corner } = await maker.ask('POST', '/api/conversations', group);
+  const change = (seconds: number | null) => maker.ask('PUT', `/api/conversations/${corner.id}`, { auto_delete_messages: seconds });
+  for (const { page } of [mara, jonas]) await open(page, 'Quiet corner');
+  const takeBack = async (text: string) => {
+    await message(jonas, text).click({ button: 'right' });
+    await jonas.page.getByRole('menuitem', { name: 'Delete', exact: true }).click();
+    await jonas.page.getByRole('button', { name: 'Delete for everyone' }).click();
+  };
+
+  await write(jonas.page, 'The key is under the mat');
+  const said = mara.page.getByRole('log').getByRole('img', { name: 'under the mat' });
+  await said.waitFor({ state: 'attached' });
+  await takeBack('under the mat');
+  await said.waitFor({ state: 'detached' });
+
+  for (const text of ['The first photo', 'The second photo']) {
+    await attach(jonas.page, 'Select Photos & Videos', [await makePhoto(jonas.page, text.length)]);
+    await write(jonas.page, text);
+    const offer = message(mara, text).getByRole('button', { name: /^Download/ });
+    await offer.click();
+    await offer.waitFor({ state: 'detached' });
+  }
+  const photo = mara.page.getByRole('button', { name: /^Photo/ }).filter({ visible: true });
+  const looksAtNothing = async () => {
+    await mara.page.getByText('Nothing to see').waitFor();
+    await mara.page.getByRole('button', { name: 'Close' }).click();
+  };
+  await photo.last().click();
+  await mara.page.getByRole('button', { name: 'Save' }).waitFor();
+  await takeBack('The second photo');
+  await looksAtNothing();
+  await choose(mara, 'Settings');
+  await mara.page.getByRole('tab', { name: 'Media' }).click();
+  await photo.click();
+  await mara.page.getByRole('button', { name: 'Save' }).waitFor();
+  await takeBack('The first photo');
+  await looksAtNothing();
+  await mara.page.getByText('No media yet').waitFor();
+  await back(mara);
+
+  await change(5);
+  await mara.page.getByText('to delete themselves after 5 seconds').waitFor();
+  await write(jonas.page, 'Burn this');
+  await message(mara, 'Burn this').click({ button: 'right' });
+  await mara.page.getByRole('menuitem', { name: 'Reply' }).click();
+  await change(null);
+  await jonas.page.getByText('turned off that messages delete themselves').waitFor();
+  await write(mara.page, 'Really?');
+  for (const one of [mara, jonas]) {
+    await message(one, 'Really?').getByText('Message deleted').waitFor();
+    expect(await one.page.getByText('Burn this').count()).toBe(0);
+  }
+
+  await change(5);
+  await expect.poll(() => mara.page.getByText('to delete themselves after 5 seconds').count()).toBe(2);
+  await write(jonas.page, 'Nobody saw us');
+  await message(mara, 'Nobody saw us').waitFor();
+  await mara.context.setOffline(true);
+  await message(mara, 'Nobody saw us').waitFor({ state: 'detached' });
+  await mara.context.setOffline(false);
+}, 120_000);

@@ -12,10 +12,14 @@ import type { OtherTabs } from './other-tabs';
 /** What of the device has to do with the screen. */
 export type Showing = { store: ChatStoreApi; otherTabs: OtherTabs; shown: { isOpen(conversationId: string): boolean } };
 
-/** Nobody can finish correcting what is deleted, wherever that was done. */
+/** Nobody can finish correcting what is deleted, wherever that was done, and an answer that was begun quotes nothing of it. */
 export function endEditOf({ store }: Pick<Showing, 'store'>, conversationId: string, gone: string[]) {
-  const edited = store.getState().getComposerEditContext(conversationId)?.messageId;
+  const { getComposerEditContext, getComposerReplyContext, setComposerReplyContext } = store.getState();
+  const edited = getComposerEditContext(conversationId)?.messageId;
   if (edited && gone.includes(edited)) endEdit(store, conversationId);
+  const reply = getComposerReplyContext(conversationId);
+  if (reply && gone.includes(reply.replyToMessageId))
+    setComposerReplyContext(conversationId, { ...reply, replyPreview: '', replyMedia: [], replyMediaIndex: null });
 }
 
 /** Lays what was stored over a message on the screen, when it is there, and tells the other tabs to do the same. */

@@ -6,6 +6,7 @@ import { useSocket } from '@/line/socket-provider';
 import { ChannelsContext, type OwnChannel } from './channels';
 import { DeviceListener } from './device-listener';
 import { followKnownKinds } from './incoming/late-kinds';
+import { followVanishing } from './incoming/vanishing-messages';
 import { setRunningListener } from './running-listener';
 import { useDeviceSyncChannel } from './use-device-sync-channel';
 import { useInboxChannel } from './use-inbox-channel';
@@ -23,6 +24,7 @@ function useOwnListener(): DeviceListener | null {
 
   useEffect(() => listener?.followTabs(), [listener]);
   useEffect(() => (device ? followKnownKinds(device) : undefined), [device]);
+  useEffect(() => (device ? followVanishing(device) : undefined), [device]);
   useEffect(() => (listener ? setRunningListener(listener) : undefined), [listener]);
   // This effect must stand before the hooks that join topics: events that come before it are lost.
   useEffect(() => (socket && isConnected ? listener?.conversations.follow(socket) : undefined), [socket, isConnected, listener]);

@@ -71,12 +71,12 @@ export class StoredMessages extends MessageQueries {
     return readOr(undefined, 'Failed to update message:', () => change(this.db, id, normalizeDateFields(patch)));
   }
 
-  /** The only identities that may have these messages. */
-  async nameReaders(ids: string[], readers: string[]) {
+  /** Adds to what messages carry along: the only identities that may have them, or after how many seconds they delete themselves. */
+  async noteInMetadata(ids: string[], added: { readers: string[] } | { vanishesAfter: number }) {
     await this.powerSync.execute(
       `UPDATE ${rowsOf('messages')} SET data = json_set(data, '$.metadata', '' ||
-         json_set(coalesce(data ->> '$.metadata', '{}'), '$.readers', json(?))) WHERE id IN (SELECT value FROM json_each(?))`,
-      [JSON.stringify(readers), JSON.stringify(ids)],
+         json_patch(coalesce(data ->> '$.metadata', '{}'), json(?))) WHERE id IN (SELECT value FROM json_each(?))`,
+      [JSON.stringify(added), JSON.stringify(ids)],
     );
   }
 
@@ -186,6 +186,12 @@ export class StoredMessages extends MessageQueries {
   async getDeletedIds(ids: string[]): Promise<Set<string>> {
     const rows = await this.db.select().from(deletedMessages).where(oneOf(deletedMessages.id, ids));
     return new Set(rows.map(({ id }) => id));
+  }
+
+  /** When the person removed a message from this device, or it deleted itself. */
+  async whenRemoved(id: string): Promise<string | undefined> {
+    const [row] = await this.db.select().from(deletedMessages).where(eq(deletedMessages.id, id));
+    return row?.deletedAt;
   }
 
   /** The index while it is being made, as it is on a new device: a question waits for it. */

@@ -9,7 +9,11 @@ import { messageRows } from './message-rows';
 type Author = { userId: string; deviceId: string };
 
 /** A conversation as far as it decides how a message travels. */
-export type Addressees = Pick<Conversation, 'id' | 'type' | 'isEncrypted'> & { participants: Pick<ConversationParticipant, 'userId'>[] };
+export type Addressees = Pick<Conversation, 'id' | 'type' | 'isEncrypted'> & {
+  participants: Pick<ConversationParticipant, 'userId'>[];
+  /** in seconds */
+  autoDeleteMessages?: number | null;
+};
 
 // The signs keep SQLite from searching along the conversation, which may hold a hundred thousand messages, instead of the few unsent ones.
 const UNSENT = "status = 'sending' AND +sender_id = ? AND +sender_device_id = ? AND +deleted_at IS NULL";
@@ -30,7 +34,7 @@ const NEXT = `WITH next AS MATERIALIZED (
     SELECT * FROM messages WHERE ${UNSENT} AND NOT (${HAS_UPLOADS}) AND NOT ${IS_TOO_EARLY} AND +conversation_id = ?
     AND id < coalesce((SELECT id FROM (${OLDEST_CHANGE})), '~') ORDER BY id LIMIT ?
   )
-  SELECT next.*, c.id AS known, c.type AS conversation_type, c.is_encrypted,
+  SELECT next.*, c.id AS known, c.type AS conversation_type, c.is_encrypted, c.auto_delete_messages,
     (SELECT min(id) FROM messages WHERE ${UNSENT} AND ${HAS_UPLOADS} AND +conversation_id = ?) AS upload,
     (SELECT json_group_array(json_object('userId', p.user_id)) FROM conversation_participants p WHERE p.conversation_id = c.id) AS participants
   FROM next LEFT JOIN conversations c ON c.id = next.conversation_id ORDER BY next.id`;
@@ -59,6 +63,7 @@ export async function findUnsent(
         id: conversationId,
         type: first.conversation_type as Conversation['type'],
         isEncrypted: Boolean(first.is_encrypted),
+        autoDeleteMessages: first.auto_delete_messages as number | null,
         participants: JSON.parse(first.participants as string),
       }
     : undefined;

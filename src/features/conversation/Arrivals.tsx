@@ -44,11 +44,17 @@ export function Arrivals({ conversation }: { conversation: ChatConversation }) {
     if (said.length) setArrived((before) => [...before, ...said].slice(-2 * MOST));
   }, [store, id, isEmpty, newestId, userId, conversation]);
 
+  // What was taken back isn't read out to anybody who looks for it here.
+  const present = useChatStore(({ messages }) =>
+    arrived
+      .filter((said) => messages[id]?.some((message) => message.id === said.id && !message.deletedAt))
+      .map((said) => said.id)
+      .join(),
+  );
+
   return (
     <View role="log" aria-live="polite" style={styles.unseen}>
-      {arrived.map(({ id, sentence }) => (
-        <View key={id} role="img" aria-label={sentence} />
-      ))}
+      {arrived.map(({ id, sentence }) => present.includes(id) && <View key={id} role="img" aria-label={sentence} />)}
     </View>
   );
 }

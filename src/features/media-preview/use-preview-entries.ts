@@ -4,6 +4,7 @@ import { useMessages } from '@/chat/store/chat-store';
 import type { MessageMedia } from '@/data/schema/messages';
 import { useDatabase } from '@/data/use-database';
 import type { RouteParams } from '@/navigation/route-params';
+import { events } from '@/platform/basics/events';
 import { log } from '@/platform/basics/log';
 
 /** An attachment with the message that it came in. */
@@ -34,9 +35,19 @@ export function usePreviewEntries({
       while (mediaId && rows.length === MOST && !rows.some(({ id }) => id === mediaId)) rows = await page(rows.at(-1));
       return rows.flatMap(({ message, ...item }) => (message && !message.deletedAt ? { message, item } : []));
     };
-    read().then(setStored, (failure) => {
-      log.error('The attachments could not be read:', failure);
-      setStored([]);
+    let seen = new Set<string>();
+    const look = async () => {
+      const entries = await read().catch((failure) => {
+        log.error('The attachments could not be read:', failure);
+        return [];
+      });
+      seen = new Set(entries.map(({ message }) => message.id));
+      setStored(entries);
+    };
+    void look();
+    // What is taken back goes from here too.
+    return events.on('messagesChanged', (ids) => {
+      if (ids.some((id) => seen.has(id))) void look();
     });
   }, [messagesRepo, conversationId, messageId, mediaId]);
 
@@ -46,9 +57,9 @@ export function usePreviewEntries({
       const message = shown.find(({ id }) => id === messageId);
       return message ? entriesOf(message) : stored;
     }
-    return stored?.map(({ message, item }) => {
-      const current = shown.find(({ id }) => id === message.id);
-      return { message: current ?? message, item: current?.media?.find(({ id }) => id === item.id) ?? item };
+    return stored?.flatMap(({ message, item }) => {
+      const current = shown.find(({ id }) => id === message.id) ?? message;
+      return current.deletedAt ? [] : { message: current, item: current.media?.find(({ id }) => id === item.id) ?? item };
     });
   }, [messageId, shown, stored]);
 }

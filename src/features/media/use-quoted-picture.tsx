@@ -8,32 +8,42 @@ import { events } from '@/platform/basics/events';
 import { Still } from './Still';
 import { effectiveUrl } from './shown-media';
 
-/** The message that an answer quotes: null when this device doesn't have it in the same conversation, nothing while that isn't known yet. */
-export function useQuotedMessage(conversationId: string, id: string | null | undefined): ChatMessage | null | undefined {
+type Quoted = ChatMessage | 'deleted' | null | undefined;
+
+/**
+ * The message that an answer quotes: null when this device doesn't have it in the same conversation, nothing while that isn't known yet. It
+ * counts as deleted when it was removed after the answer had been written: who quotes it later has something to say about it.
+ */
+export function useQuotedMessage(conversationId: string, id: string | null | undefined, answeredAt = ''): Quoted {
   const { messagesRepo } = useDatabase();
   const shown = useChatStore((state) => state.messages[conversationId]?.find((message) => message.id === id));
-  const [looked, setLooked] = useState<{ id: string; found?: ChatMessage }>();
+  const [looked, setLooked] = useState<{ id: string; found?: ChatMessage; isDeleted?: boolean }>();
   const isShown = Boolean(shown);
 
   useEffect(() => {
     if (!id || isShown) return;
-    const look = () => void messagesRepo?.getMessage(id).then((found) => setLooked({ id, found }));
-    look();
+    const look = async () => {
+      const found = await messagesRepo?.getMessage(id);
+      const deletedAt = found ? undefined : await messagesRepo?.whenRemoved(id);
+      setLooked({ id, found, isDeleted: deletedAt !== undefined && deletedAt > answeredAt });
+    };
+    void look();
     // What was deleted or corrected far back mustn't live on in the quote.
     return events.on('messagesChanged', (ids) => {
-      if (ids.includes(id)) look();
+      if (ids.includes(id)) void look();
     });
-  }, [messagesRepo, id, isShown]);
+  }, [messagesRepo, id, isShown, answeredAt]);
 
   // The list recycles rows: the state may be another message's.
   if (shown || looked?.id !== id) return shown;
+  if (looked?.isDeleted) return 'deleted';
   return looked?.found?.conversationId === conversationId ? looked.found : null;
 }
 
 /** The photo that an answer quotes, or a video's first picture, as this device has it; nothing when neither is quoted or it isn't here. */
-export function useQuotedPicture(given: ChatMessage | null | undefined, mediaIndex: number | null | undefined): ReactNode {
+export function useQuotedPicture(given: Quoted, mediaIndex: number | null | undefined): ReactNode {
   const attachments = useAttachments();
-  const message = given ?? undefined;
+  const message = given === 'deleted' ? undefined : (given ?? undefined);
   const quoted = message?.deletedAt ? undefined : message?.media?.[Math.max(0, mediaIndex ?? 0)];
   const item = quoted && ['image', 'video'].includes(fileTypeOf(quoted)) ? quoted : undefined;
   const state = useAttachment(attachments, message, item);

@@ -55,7 +55,7 @@ export class Payloads {
   async of(messages: ChatMessage[], conversation: Addressees, channel: PushChannel): Promise<object[]> {
     // A group may have other members by the time of a retry: its messages are encrypted anew.
     if (await this.isGroup(conversation)) {
-      const named = await this.named(messages, () => this.membersOf(conversation));
+      const named = await this.timed(await this.named(messages, () => this.membersOf(conversation)), conversation);
       try {
         const payloads = await groupPayloads(this.device, named.map(outgoingCopy), conversation, channel);
         for (const [at, { id }] of messages.entries()) this.unanswered.set(id, payloads[at] as object);
@@ -221,8 +221,20 @@ export class Payloads {
     const readers = await encryption.trusted.readersAmong(findReaders);
     if (!readers) return texts;
     const ids = texts.map(({ id }) => id);
-    await messages.nameReaders(ids, readers).catch((failure) => log.warn('[E2E] Whom a message is for isn’t written down:', failure));
+    await messages
+      .noteInMetadata(ids, { readers })
+      .catch((failure) => log.warn('[E2E] Whom a message is for isn’t written down:', failure));
     return texts.map((text) => ({ ...text, metadata: { ...text.metadata, readers } }));
+  }
+
+  /** Where messages delete themselves each says when: whoever has no line then needn't be told by the server. */
+  private async timed(messages: ChatMessage[], { autoDeleteMessages: vanishesAfter }: Addressees) {
+    if (!vanishesAfter) return messages;
+    await this.device.messages.noteInMetadata(
+      messages.map(({ id }) => id),
+      { vanishesAfter },
+    );
+    return messages.map((message) => ({ ...message, metadata: { ...message.metadata, vanishesAfter } }));
   }
 
   private async membersOf({ id }: Addressees): Promise<string[]> {

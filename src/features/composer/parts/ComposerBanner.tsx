@@ -45,10 +45,11 @@ function Answer({ replyContext }: { replyContext: ComposerReplyContext }) {
   const quoted = useQuotedMessage(composerKey, replyToMessageId);
   const picture = useQuotedPicture(quoted, replyMediaIndex);
   // It may be corrected or deleted while the answer is being written.
-  const now = quoted && { replyPreview: kindOf(quoted.type).quote(quoted) };
+  const isGone = quoted === 'deleted' || quoted?.deletedAt;
+  const now = quoted && quoted !== 'deleted' && { replyPreview: kindOf(quoted.type).quote(quoted) };
   return (
     <Banner label="Answer" onClose={() => setReplyContext(null)}>
-      <ReplyPreview reply={quoted?.deletedAt ? { replySenderName } : { ...replyContext, ...now }} picture={picture} ownName={ownName} />
+      <ReplyPreview reply={isGone ? { replySenderName } : { ...replyContext, ...now }} picture={picture} ownName={ownName} />
     </Banner>
   );
 }

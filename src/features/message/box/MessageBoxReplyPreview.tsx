@@ -3,7 +3,7 @@ import { replyContextOf } from '@/chat/reply-context';
 import { useChatStore } from '@/chat/store/chat-store';
 import { useQuotedMessage, useQuotedPicture } from '@/features/media/use-quoted-picture';
 import { Touchable } from '@/platform/screen/touchable';
-import { ReplyPreview } from '@/ui/components/texts/ReplyPreview';
+import { type Quote, ReplyPreview } from '@/ui/components/texts/ReplyPreview';
 import { useTheme } from '@/ui/design';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import { useMessageBoxContext } from './message-box-context';
@@ -16,13 +16,15 @@ export function MessageBoxReplyPreview() {
   const mentionColor = useMentionColor();
   const setScrollToMessage = useChatStore((state) => state.setScrollToMessage);
   const { replyToMessageId, replyMediaIndex } = message;
-  const quoted = useQuotedMessage(message.conversationId, replyToMessageId);
+  const found = useQuotedMessage(message.conversationId, replyToMessageId, message.createdAt);
+  const quoted = found === 'deleted' ? undefined : found;
   const picture = useQuotedPicture(quoted, replyMediaIndex);
   if (!replyToMessageId) return null;
   // A reply carries a copy of what it quotes, which its sender could forge. Where this device has the quoted message, that is shown instead;
   // where it doesn't, nobody is named as its writer.
   const replySenderName = quoted === null ? 'From a message that isn’t here' : '';
-  const quote = quoted && activeDM ? replyContextOf(quoted, activeDM, replyMediaIndex ?? 0) : { ...message, replySenderName };
+  const copy = found === 'deleted' ? {} : { ...message, replySenderName };
+  const quote: Quote = quoted && activeDM ? replyContextOf(quoted, activeDM, replyMediaIndex ?? 0) : copy;
   return (
     <Touchable
       activeOpacity={0.6}
