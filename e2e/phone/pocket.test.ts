@@ -4,7 +4,7 @@ import { signIn, soon } from '../../server/test-person';
 import type { AppState } from '../../src/platform/app/app-state.types';
 import type { clock as Clock } from '../../src/platform/basics/clock';
 import type { Phone } from './phone';
-import { canBeRung, openPhones, systems, write } from './phones';
+import { canBeRung, openPhones, pushOf, systems, write } from './phones';
 
 async function attach(phone: Phone, what: string) {
   await phone.press('Add attachment');
@@ -132,6 +132,28 @@ it.concurrent.each(systems)('%s lets its person talk who answers their first cal
     await soon(() => expect(jonas.rings()).toBeTruthy());
     jonas.choose('Answer');
     await soon(async () => expect((await mara.ask('GET', '/api/calls/active')).body.active_seconds).toEqual(expect.any(Number)));
+  } finally {
+    await phones.close();
+  }
+});
+
+it.concurrent('a locked iPhone says who wrote what, also when it is the first that they write', async () => {
+  const phones = await openPhones('ios');
+  try {
+    let isLocked = false;
+    const [mara, jonas] = await Promise.all([
+      phones.enter('Mara'),
+      phones.enter('Jonas', { hasPushes: true, isScreenLocked: () => isLocked }),
+    ]);
+    await jonas.find('Mara');
+    await putAway(jonas);
+    isLocked = true;
+    jonas.setOnline(false);
+    await mara.press('Jonas');
+    await write(mara, 'Are you there?');
+    await mara.find(/^You: Are you there\?, .*, sent$/);
+    await jonas.push(pushOf(mara));
+    expect(jonas.notifications()).toMatchObject([{ lines: ['Mara: Are you there?'] }]);
   } finally {
     await phones.close();
   }

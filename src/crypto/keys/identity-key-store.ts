@@ -109,7 +109,7 @@ export class SignalIdentityKeyStore {
     const wrong = wrongLength(pair);
     if (wrong) throw new E2EError(`Cannot save invalid ${wrong.name} key length: ${wrong.length}`, 'IDENTITY_KEY_NOT_FOUND');
     const stored: StoredIdentity = { pubKey: toBase64(pair.pubKey), privKey: toBase64(pair.privKey), registrationId };
-    await secrets.write(IDENTITY_KEY, IDENTITY_KEY, JSON.stringify(stored));
+    await secrets.write(IDENTITY_KEY, IDENTITY_KEY, JSON.stringify(stored), 'first-unlock');
     const row = { registrationId, identityKeyPublic: stored.pubKey };
     const updated = await this.db.update(identity).set(row).where(isLocal).returning({ id: identity.id });
     if (updated.length === 0) await this.db.insert(identity).values({ id: 'local', ...row, createdAt: clock.iso() });

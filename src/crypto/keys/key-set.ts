@@ -45,7 +45,7 @@ export type KeySet = {
 type Unfinished = Omit<KeySet, 'identity'> & { emptied: DerivedState[] };
 type IdentityEntry = StoredIdentity & { unfinished?: Unfinished };
 
-const writeIdentity = (entry: IdentityEntry) => secrets.write(IDENTITY_KEY, IDENTITY_KEY, JSON.stringify(entry));
+const writeIdentity = (entry: IdentityEntry) => secrets.write(IDENTITY_KEY, IDENTITY_KEY, JSON.stringify(entry), 'first-unlock');
 
 /**
  * Puts a whole set of keys in the place of the former one and empties what was built on that. Key store and database can't be written in
@@ -59,9 +59,10 @@ export const replaceKeys = (db: Database, { identity, ...keys }: KeySet, emptied
     await finish(db, entry);
   });
 
-/** Comes before anyone judges whether key store and database agree. */
+/** Comes before anyone judges whether key store and database agree. A locked phone needs the keys for the first words of a contact. */
 export const finishKeyReplacement = (db: Database) =>
   exclusively(IDENTITY_KEY, async () => {
+    await Promise.all([secrets.readEarlier(IDENTITY_KEY), privatePreKeys.readEarlier(), privateSignedPreKeys.readEarlier()]);
     const text = await secrets.read(IDENTITY_KEY);
     if (text?.includes('"unfinished":')) await finish(db, JSON.parse(text));
   });

@@ -11,7 +11,7 @@ export type PrivateKeys = Record<string, string>;
  * An entry that can't be read is a failure, never an empty one: the next change would write over every key in it.
  */
 function privateKeyMap(service: string, unreadable: string) {
-  const write = (keys: PrivateKeys) => secrets.write(service, service, JSON.stringify(keys));
+  const write = (keys: PrivateKeys) => secrets.write(service, service, JSON.stringify(keys), 'first-unlock');
 
   async function read(): Promise<PrivateKeys> {
     try {
@@ -34,6 +34,7 @@ function privateKeyMap(service: string, unreadable: string) {
       }),
     /** Puts a whole set in the place of what is there. */
     replace: (keys: PrivateKeys) => exclusively(service, () => write(keys)),
+    readEarlier: () => exclusively(service, () => secrets.readEarlier(service)),
     clear: () => exclusively(service, () => secrets.remove(service)),
   };
 }

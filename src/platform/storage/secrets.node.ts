@@ -7,5 +7,6 @@ export const secrets: Secrets = {
   outliveApp: true,
   read: async (service) => entries().get(service) ?? null,
   write: async (service, _account, secret) => void entries().set(service, secret),
+  readEarlier: async () => {},
   remove: async (service) => void entries().delete(service),
 };

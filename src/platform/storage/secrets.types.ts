@@ -8,6 +8,8 @@ export type Secrets = {
   outliveApp: boolean;
   read(service: string): Promise<string | null>;
   write(service: string, account: string, secret: string, readable?: 'unlocked' | 'first-unlock'): Promise<void>;
+  /** Lets an entry that was written as 'unlocked' be read from the first unlock on. */
+  readEarlier(service: string): Promise<void>;
   remove(service: string): Promise<void>;
 };
 

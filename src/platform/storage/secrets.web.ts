@@ -7,5 +7,6 @@ export const secrets: Secrets = {
   outliveApp: false,
   read: (service) => store.read(service),
   write: (service, _account, secret) => store.write(service, secret),
+  readEarlier: async () => {},
   remove: (service) => store.remove(service),
 };
