@@ -1,6 +1,6 @@
 import type { ChatMedia } from '@/chat/chat-message';
 import { createInstantMediaPreview } from '@/messaging/media/media-picking';
-import { MediaProcessingService } from '@/messaging/media/media-processing';
+import { MediaProcessingService, TooLarge } from '@/messaging/media/media-processing';
 import type { ShareItem } from '@/navigation/share-items';
 import { log } from '@/platform/basics/log';
 import { fileNameOf } from '@/platform/disk/file-name';
@@ -27,19 +27,22 @@ async function attachmentOf({ address, isTemporary, mimeType, fileName }: Shared
   return { id: stored.mediaId, name, url: stored.filePath, type: stored.mimeType, size: compressedSize, status: 'pending', metadata };
 }
 
+type Taken = { media: ChatMedia[]; refused: string[]; tooLarge: string[] };
+
 /** The shared files as attachments, in their order, and the names of those that can't be taken. */
-export async function processSharedDataToMedia(items: ShareItem[]): Promise<{ media: ChatMedia[]; refused: string[] }> {
+export async function processSharedDataToMedia(items: ShareItem[]): Promise<Taken> {
   const media: ChatMedia[] = [];
   const refused: string[] = [];
+  const tooLarge: string[] = [];
   for (const [at, item] of items.filter(isFile).entries()) {
     try {
       media.push(await attachmentOf(item, at));
     } catch (failure) {
       log.error(`processSharedDataToMedia: Error processing item ${at}:`, failure);
-      refused.push(item.fileName ?? `File ${at + 1}`);
+      (failure instanceof TooLarge ? tooLarge : refused).push(item.fileName ?? `File ${at + 1}`);
     }
   }
-  return { media, refused };
+  return { media, refused, tooLarge };
 }
 
 /** What is kept with each message of a share. */

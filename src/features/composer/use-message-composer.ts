@@ -9,6 +9,7 @@ import { EMPTY_ARRAY } from '@/chat/store/chat-state';
 import { useChatStore, useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { createComposerKey, getComposerDisplayName, NEW_SHARE_KEY, normalizeConversationInput } from '@/chat/store/composer-keys';
 import { useOwnDevice } from '@/device/device-provider';
+import { LARGEST_MB } from '@/messaging/media/media-processing';
 import { removeUnsent } from '@/messaging/media/unsent-files';
 import { useMessageService } from '@/messaging/use-message-service';
 import type { ShareItem } from '@/navigation/share-items';
@@ -120,9 +121,13 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     const shared = processSharedDataToText(items);
     const words = store.getState().getComposerText(composerKey).trim();
     if (shared) store.getState().setComposerText(composerKey, words ? `${words}\n\n${shared}` : shared);
-    const { media, refused } = await processSharedDataToMedia(items);
+    const { media, refused, tooLarge } = await processSharedDataToMedia(items);
     addMade(composer, media);
-    if (refused.length) alerts.show("Couldn't take everything", `These files can't be read: ${refused.join(', ')}`);
+    const complaints = [
+      ...(refused.length ? [`These files can't be read: ${refused.join(', ')}`] : []),
+      ...(tooLarge.length ? [`No file may be larger than ${LARGEST_MB} MB. These are: ${tooLarge.join(', ')}`] : []),
+    ];
+    if (complaints.length) alerts.show("Couldn't take everything", complaints.join('\n\n'));
   }
 
   const isRefused = (items: ChatMedia[], special?: SpecialKind) => {

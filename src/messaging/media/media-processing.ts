@@ -16,7 +16,8 @@ import { FilenameGenerationService } from './filename-generation';
 import { copyWithoutPlace } from './without-place';
 
 /** The server takes no larger file. */
-const LARGEST_MB = 500;
+export const LARGEST_MB = 500;
+export class TooLarge extends Error {}
 export const PICTURE = { most: 1600, quality: 0.85 };
 export const THUMBNAIL = { most: 800, quality: 0.8 };
 
@@ -61,7 +62,7 @@ export const validateFileSize = (size: number, mostMegabytes = LARGEST_MB) => si
 export function refuseUnusable(size: number, name: string, isPicture: boolean) {
   if (!size && isPicture) throw new Error(`Image file is empty or corrupted: ${name}`);
   if (!validateFileSize(size))
-    throw new Error(`File size (${megabytes(size)}MB) exceeds the maximum limit of ${LARGEST_MB}MB. Please choose a smaller file.`);
+    throw new TooLarge(`File size (${megabytes(size)}MB) exceeds the maximum limit of ${LARGEST_MB}MB. Please choose a smaller file.`);
 }
 
 const inTurn = workQueue();

@@ -94,7 +94,7 @@ export class VoiceRecorder {
     this.end();
     try {
       const { path, mimeType, waveform } = await session.recording.stop();
-      const name = path.slice(path.lastIndexOf('/') + 1);
+      const name = session.id + path.slice(path.lastIndexOf('.'));
       return {
         mediaId: session.id,
         filePath: addressOfFile(path),

@@ -3,6 +3,7 @@ import AudioModule from 'expo-audio/build/AudioModule';
 import { createRecordingOptions } from 'expo-audio/build/utils/options';
 import { pathOfFile, uriOf } from '../disk/file-address';
 import { fileSystem } from '../disk/file-system';
+import { isOutOfRoom } from '../disk/no-room';
 import type { OpenSound, ReadSound, SoundState, StartRecording } from './sound.types';
 import { levelOf, waveformOf } from './waveform';
 
@@ -49,9 +50,11 @@ export const startRecording: StartRecording = async (path, { onProgress, onLost 
     },
     cancel: async () => fileSystem.remove(await end()),
     async stop() {
-      const target = `${path}.m4a`;
-      await fileSystem.move(await end(), target);
-      return { path: target, mimeType: 'audio/m4a', waveform: waveformOf(levels) };
+      const [recorded, target] = [await end(), `${path}.m4a`];
+      const moved = fileSystem.move(recorded, target).then(() => target);
+      // On a full phone the note stays where the recorder has left it.
+      const kept = await moved.catch((failure) => (isOutOfRoom(failure) ? recorded : Promise.reject(failure)));
+      return { path: kept, mimeType: 'audio/m4a', waveform: waveformOf(levels) };
     },
   };
 };

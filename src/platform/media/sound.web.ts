@@ -1,11 +1,14 @@
+import { wait } from '../basics/clock';
 import { log } from '../basics/log';
 import { NotNow } from '../basics/not-now';
 import { pathOfFile } from '../disk/file-address';
 import { fileAt, writeBlob } from '../disk/file-system.web';
+import { tellNoRoom } from '../disk/no-room';
 import type { OpenSound, ReadSound, SoundState, StartRecording } from './sound.types';
 import { levelOf, waveformOf } from './waveform';
 
 const PROGRESS_MS = 50;
+const WAITS_FOR_ROOM_MS = 2000;
 /** Phones play the first kind; browsers that can't write it write the second. */
 const KINDS = [
   { mimeType: 'audio/mp4', extension: 'm4a' },
@@ -73,11 +76,22 @@ export const startRecording: StartRecording = async (path, { onProgress, onLost 
     async stop() {
       await end();
       const target = `${path}.${kind.extension}`;
-      await writeBlob(target, new Blob(pieces));
+      await writeInTheEnd(target, new Blob(pieces));
       return { path: target, mimeType: kind.mimeType, waveform: waveformOf(levels) };
     },
   };
 };
+
+/** What somebody has said can't be said again: it waits for room. */
+async function writeInTheEnd(path: string, sound: Blob) {
+  for (;;)
+    try {
+      return await writeBlob(path, sound);
+    } catch (failure) {
+      if (!tellNoRoom(failure, 'your voice note is there as soon as there is some.')) throw failure;
+      await wait(WAITS_FOR_ROOM_MS);
+    }
+}
 
 /** Once decoded, ten minutes take 200 MB for a moment. */
 const LONGEST_S = 600;
