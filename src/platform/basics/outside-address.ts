@@ -26,6 +26,9 @@ export function leadsOutside(address: string): boolean {
   if (!url) return false;
   const { protocol, port, hostname, username, password } = url;
   if (!/^https?:$/.test(protocol) || !['', '80', '443'].includes(port) || username || password) return false;
+  // A phone keeps a host as it was written, but asks for the one that is meant by it.
+  const plain = hostname.normalize('NFKC').replace(/\p{Default_Ignorable_Code_Point}/gu, '');
+  if (plain !== hostname) return leadsOutside(`${protocol}//${plain}`);
   if (hostname.startsWith('[')) return isOuterV6(hostname.slice(1, -1));
   const name = hostname.replace(/\.$/, '');
   if (/^\d+\.\d+\.\d+\.\d+$/.test(name)) return !isInnerV4(name.split('.').map(Number));
