@@ -1,3 +1,5 @@
+import { localFormat } from '@/platform/app/time-zone';
+
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 
@@ -30,7 +32,5 @@ export function formatFileSize(bytes: number): string {
 /** The server names some times in seconds, others in milliseconds. */
 export const toMs = (value: number) => (value < 1_000_000_000_000 ? value * 1000 : value);
 
-const timeOfDay = new Intl.DateTimeFormat([], { hour: '2-digit', minute: '2-digit' });
-
 /** Such as "09:05", as people write it where the device is. */
-export const formatTimeOfDay = (ms: number): string => timeOfDay.format(ms);
+export const formatTimeOfDay = localFormat(undefined, { hour: '2-digit', minute: '2-digit' });

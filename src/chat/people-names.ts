@@ -1,3 +1,4 @@
+import { compareNames } from '@/platform/basics/compare-names';
 import { fewMarks } from '@/platform/basics/few-marks';
 import type { ChatConversation, ChatParticipant } from './chat-message';
 
@@ -43,7 +44,7 @@ export function getConversationName(conversation: Maybe<Conversation>, currentUs
   const others = conversation.participants.filter(({ userId }) => userId !== currentUserId);
   if (conversation.type === 'direct') return others.map(getParticipantDisplayName).join(', ');
   const names = others.filter(isThere).map(getParticipantDisplayName);
-  return ['you', ...names.sort((a, b) => a.localeCompare(b))].join(', ');
+  return ['you', ...names.sort(compareNames)].join(', ');
 }
 
 export function getConversationAvatar(conversation: Maybe<Conversation>, currentUserId: Maybe<string>): string | null {
@@ -61,13 +62,16 @@ export function getConversationAvatarURI(conversation: Maybe<Conversation>, curr
 /** In Hindi and its neighbours this sign joins two consonants into one letter. */
 const JOINS = '[\\u094d\\u09cd\\u0a4d\\u0acd\\u0b4d\\u0c4d\\u0ccd\\u0d4d]\\u200d?\\p{Lo}';
 // A flag takes two signs; an emoji its skin tone and what is joined to it; a letter its accents.
-const FIRST_SIGN = new RegExp(
-  `^(?:\\p{Regional_Indicator}{2}|.(?:${JOINS}|\\p{M}|\\p{Emoji_Modifier}|[\\u{e0020}-\\u{e007f}]|\\u200d\\p{Extended_Pictographic}){0,8})`,
-  'su',
-);
+const SIGN = `(?:\\p{Regional_Indicator}{2}|.(?:${JOINS}|\\p{M}|\\p{Emoji_Modifier}|[\\u{e0020}-\\u{e007f}]|\\u200d\\p{Extended_Pictographic}){0,8})`;
+const FIRST_SIGN = new RegExp(`^${SIGN}`, 'su');
+const SIGNS = new RegExp(SIGN, 'gsu');
+const LONGEST_SIGN = 40;
 
 /** What a reader takes for the first sign of a text, as a capital where there is one. */
 export const firstSign = (text: string) => (FIRST_SIGN.exec(text)?.[0] ?? '').toUpperCase();
+
+/** What goes with one press of a delete key. */
+export const lastSign = (text: string) => text.slice(-LONGEST_SIGN).match(SIGNS)?.at(-1) ?? '';
 
 /** The first letters of the first and the last word. */
 export function getInitials(name: Maybe<string>): string {

@@ -1,5 +1,6 @@
 import type { ChatParticipant } from '@/chat/chat-message';
 import { getParticipantDisplayName } from '@/chat/people-names';
+import { compareNames } from '@/platform/basics/compare-names';
 
 /** Whoever left keeps their place in the list, but belongs to the conversation no longer. */
 export const isMember = ({ status }: ChatParticipant) => status !== 'left' && status !== 'deleted';
@@ -14,7 +15,7 @@ export function sortMembers(participants: ChatParticipant[], ownUserId: string |
       rank: participant.userId === ownUserId ? -1 : rankOf(participant),
       name: getParticipantDisplayName(participant),
     }))
-    .sort((a, b) => a.rank - b.rank || a.name.localeCompare(b.name))
+    .sort((a, b) => a.rank - b.rank || compareNames(a.name, b.name))
     .map(({ participant }) => participant);
 }
 

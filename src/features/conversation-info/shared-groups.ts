@@ -2,13 +2,14 @@ import { useMemo } from 'react';
 import type { ChatConversation } from '@/chat/chat-message';
 import { getParticipantDisplayName } from '@/chat/people-names';
 import { useSharedConversationsQuery } from '@/data/conversations/conversation-queries';
+import { compareNames } from '@/platform/basics/compare-names';
 
 export type SharedGroupEntry = { id: string; label: string; subLabel: string; avatarUrl: string | null };
 
 /** The person first, then the others by name. */
 function namesOf({ participants = [] }: ChatConversation, userId: string): string {
   const others = participants.filter((one) => one.userId !== userId && one.status === 'active').map(getParticipantDisplayName);
-  return ['you', ...others.sort((a, b) => a.localeCompare(b))].join(', ');
+  return ['you', ...others.sort(compareNames)].join(', ');
 }
 
 /** The groups that the person has in common with the other one of a direct conversation, as rows. */

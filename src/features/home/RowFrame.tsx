@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { formatTimeOfDay } from '@/chat/formats';
+import { useTimeZone } from '@/platform/app/time-zone';
 import { NameAvatar } from '@/ui/components/pictures/NameAvatar';
 import { GLYPHS, QueltText, SPACING_12, SPACING_16, SwipeableListItem, useTheme } from '@/ui/design';
 import type { ConversationWithNotifications } from './home-conversations';
@@ -16,22 +17,25 @@ type Props = {
 };
 
 /** What every row of the home list has in common: who it is, and when. */
-export const RowFrame = ({ conversation: { name, avatar }, at, marks, children }: Props) => (
-  <>
-    <View role="img" aria-label="User avatar" style={styles.avatar}>
-      <NameAvatar name={name} picture={avatar} size={AVATAR} />
-    </View>
-    <View style={styles.texts}>
-      <SwipeableListItem.Title>{name}</SwipeableListItem.Title>
-      {children}
-    </View>
-    <View style={styles.end}>
-      <SwipeableListItem.Metadata timestamp={at === null ? '' : formatTimeOfDay(at)}>
-        <SwipeableListItem.Icon style={styles.marks}>{marks}</SwipeableListItem.Icon>
-      </SwipeableListItem.Metadata>
-    </View>
-  </>
-);
+export function RowFrame({ conversation: { name, avatar }, at, marks, children }: Props) {
+  useTimeZone();
+  return (
+    <>
+      <View role="img" aria-label="User avatar" style={styles.avatar}>
+        <NameAvatar name={name} picture={avatar} size={AVATAR} />
+      </View>
+      <View style={styles.texts}>
+        <SwipeableListItem.Title>{name}</SwipeableListItem.Title>
+        {children}
+      </View>
+      <View style={styles.end}>
+        <SwipeableListItem.Metadata timestamp={at === null ? '' : formatTimeOfDay(at)}>
+          <SwipeableListItem.Icon style={styles.marks}>{marks}</SwipeableListItem.Icon>
+        </SwipeableListItem.Metadata>
+      </View>
+    </>
+  );
+}
 
 /** Says of a hit of the search why it isn't in the list. */
 export function ArchiveMark() {

@@ -4,6 +4,7 @@ import { timeOf } from '@/chat/message-order';
 import type { MessageWithRelations } from '@/data/messages/message-reader';
 import type { ConversationHit } from '@/data/search/conversation-search';
 import type { SectionKey } from '@/data/search/match-strength';
+import { compareNames } from '@/platform/basics/compare-names';
 import { perObject } from '@/platform/basics/stable-list';
 import { askedAt } from './derive-row';
 import type { ConversationWithNotifications } from './home-conversations';
@@ -31,7 +32,7 @@ export const byNewestMessage = (items: Item[], userId?: string) =>
 /** Pinned conversations come first, by name so that they keep their places; the others by their newest message. */
 export function sortHomeList(items: Item[], userId: string | undefined): Item[] {
   const isPinned = (item: Item) => Boolean(ownParticipant(item, userId)?.isPinned);
-  const pinned = items.filter(isPinned).sort((a, b) => a.name.localeCompare(b.name));
+  const pinned = items.filter(isPinned).sort((a, b) => compareNames(a.name, b.name));
   return [
     ...pinned,
     ...byNewestMessage(

@@ -19,6 +19,7 @@ import { MessageInputV2 } from '@/features/composer/MessageInputV2';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachments } from '@/messaging/media/use-attachments';
 import { useRouteParams } from '@/navigation/route-params';
+import { localFormat } from '@/platform/app/time-zone';
 import { onArrowKeys } from '@/platform/focus/arrow-keys';
 import { KeyboardAvoidingView } from '@/platform/screen/keyboard-space';
 import { ScreenTitle } from '@/ui/components/frames/ScreenTitle';
@@ -38,7 +39,7 @@ import { type PreviewEntry, usePreviewEntries } from './use-preview-entries';
 const BAR_HEIGHT = 64;
 const LOW = 480;
 
-const timeFormat = new Intl.DateTimeFormat('en-US', {
+const timeFormat = localFormat('en-US', {
   weekday: 'short',
   day: 'numeric',
   month: 'short',
@@ -188,7 +189,7 @@ function Title({ message }: { message: ChatMessage }) {
   return (
     <Bar title={name}>
       <QueltText FootnoteRegular numberOfLines={1} color={colors.figure_secondary}>
-        {timeFormat.format(new Date(message.createdAt))}
+        {timeFormat(new Date(message.createdAt))}
       </QueltText>
     </Bar>
   );

@@ -3,6 +3,7 @@ import { firstSign, shortName } from '@/chat/people-names';
 import { fullName } from '@/data/people/full-name';
 import type { Contact } from '@/data/schema/people';
 import { clock } from '@/platform/basics/clock';
+import { compareNames } from '@/platform/basics/compare-names';
 
 /** Somebody who can be picked for a conversation. Missing texts are empty. */
 export type SelectableUser = {
@@ -46,7 +47,7 @@ export type PeopleSection = { title: string; data: SelectableUser[] };
 export function toSections(people: SelectableUser[]): PeopleSection[] {
   const unique = [...new Map([...people].reverse().map((user) => [user.id, user])).values()].reverse();
   const sections = new Map<string, SelectableUser[]>();
-  for (const user of unique.sort((a, b) => fullName(a).localeCompare(fullName(b)))) {
+  for (const user of unique.sort((a, b) => compareNames(fullName(a), fullName(b)))) {
     const title = firstSign(fullName(user) || user.alias || '?');
     sections.set(title, [...(sections.get(title) ?? []), user]);
   }

@@ -1,5 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { timeOf } from '@/chat/message-order';
+import { localFormat } from '@/platform/app/time-zone';
 import { cornersOf } from '@/ui/components/rows/CircleCard';
 import { GLYPHS, ListCard, QueltText, SPACING_8, SPACING_24, useTheme } from '@/ui/design';
 import { CENTRED } from '@/ui/design/typography/line-ends';
@@ -7,7 +8,7 @@ import { deviceDisplayName } from './device-display-name';
 import { SettingsSection } from './SettingsFrame';
 import type { DeviceListItem } from './use-devices';
 
-const timeFormat = new Intl.DateTimeFormat('en-US', {
+const timeFormat = localFormat('en-US', {
   month: 'short',
   day: 'numeric',
   year: 'numeric',
@@ -19,7 +20,7 @@ function stateOf({ isCurrentDevice, isOnline, lastSeenAt }: DeviceListItem): str
   if (isCurrentDevice) return 'This device';
   if (isOnline) return 'Online';
   const seenAt = timeOf(lastSeenAt);
-  return `Last seen: ${seenAt ? timeFormat.format(seenAt) : 'Never'}`;
+  return `Last seen: ${seenAt ? timeFormat(seenAt) : 'Never'}`;
 }
 
 type Props = { devices: DeviceListItem[]; selectedId?: string; onSelect: (device: DeviceListItem) => void };

@@ -1,4 +1,5 @@
 import { log } from '@/platform/basics/log';
+import { decodeText } from '@/platform/transfer/decode-text';
 import {
   type Coordinates,
   extractCoordsFromMapsUrl,
@@ -42,19 +43,14 @@ const headOf = (bytes: Uint8Array) =>
 
 const pageText = ({ bytes, contentType }: SiteAnswer) => {
   const named = CHARSET.exec(contentType) ?? CHARSET.exec(headOf(bytes));
-  const charset = named?.[1] ?? 'utf-8';
-  try {
-    return new TextDecoder(charset).decode(bytes);
-  } catch {
-    return new TextDecoder().decode(bytes);
-  }
+  return decodeText(bytes, named?.[1] ?? 'utf-8').catch(() => decodeText(bytes, 'utf-8'));
 };
 const isSuccess = ({ status }: SiteAnswer) => status >= 200 && status < 300;
 
 export async function resolveShortMapsUrl(address: string): Promise<string> {
   try {
     const answer = await readInTurn(address, MAPS_AGENT);
-    return answer.url === address ? (findAddressInMapsPage(pageText(answer)) ?? address) : answer.url;
+    return answer.url === address ? (findAddressInMapsPage(await pageText(answer)) ?? address) : answer.url;
   } catch (failure) {
     log.warn('[MapsUrl] Failed to resolve short URL:', failure);
     return address;
@@ -67,7 +63,7 @@ async function fetchMapsData(address: string): Promise<OpenGraphData | null> {
   if (!place)
     try {
       const answer = await readInTurn(url, MAPS_AGENT);
-      if (isSuccess(answer)) place = findCoordsInMapsPage(pageText(answer));
+      if (isSuccess(answer)) place = findCoordsInMapsPage(await pageText(answer));
     } catch (failure) {
       log.warn('[MapsData] Failed to fetch page HTML:', failure);
     }
@@ -110,7 +106,7 @@ async function describePage(address: string): Promise<OpenGraphData | null> {
     log.warn(`[OpenGraph] Request failed for ${address}:`, `HTTP ${answer.status}: ${answer.statusText}`);
     return null;
   }
-  const html = pageText(answer);
+  const html = await pageText(answer);
   if (!answer.isWhole && !/<\/head|<body/i.test(html)) throw new SiteRefused('This page has no end.');
   return { url: address, ...readPageHead(html, answer.url) };
 }

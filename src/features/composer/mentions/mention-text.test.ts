@@ -26,7 +26,12 @@ test('whatever happens at a mention, it is whole or gone', () => {
     ['an emoji into it', insertAt(HI, 5, '🎉'), 'hi @[anna](u1)🎉 you', 10],
     ['an emoji right before it', insertAt(HI, 3, '🎉'), 'hi 🎉@[anna](u1) you', 5],
     ['the delete button behind it', deleteBefore(HI, 8), 'hi  you', 3],
-    ['the delete button behind a family', deleteBefore('a👨‍👩‍👧', 9), 'a', 1],
+    ...['👨‍👩‍👧', '👩🏽‍❤️‍💋‍👨🏿', '🏴󠁧󠁢󠁥󠁮󠁧󠁿', '1️⃣', '🇩🇪', 'é', 'क्षि'].map((sign): [string, Written, string, number] => [
+      `the delete button behind ${sign}`,
+      deleteBefore(`a🇫🇷${sign}`, 5 + sign.length),
+      'a🇫🇷',
+      5,
+    ]),
     ['the delete button at the start', deleteBefore(HI, 0), HI, 0],
   ];
   for (const [what, result, value, cursor] of cases) expect(result, what).toEqual({ value, cursor });

@@ -1,6 +1,7 @@
 import type { ChatConversation } from '@/chat/chat-message';
 import { getParticipantDisplayName } from '@/chat/people-names';
 import { clock } from '@/platform/basics/clock';
+import { compareNames } from '@/platform/basics/compare-names';
 import type { PresenceEntry } from '@/realtime/conversations/presence';
 
 const timeOfDay = { hour: 'numeric', minute: 'numeric' } as const;
@@ -25,7 +26,7 @@ export function presenceLine(
   if (conversation.type !== 'direct') {
     const online = others.filter((person) => presenceOf(person.userId)?.status === 'online').length;
     if (online) return `${online} online`;
-    return ['You', ...others.map(getParticipantDisplayName).sort((a, b) => a.localeCompare(b))].join(', ');
+    return ['You', ...others.map(getParticipantDisplayName).sort(compareNames)].join(', ');
   }
   const [other] = others;
   if (!other || others.length > 1) return '';

@@ -1,5 +1,6 @@
 import { MOST_REACTIONS } from '@/chat/chat-message';
 import type { MessageReaction } from '@/data/schema/messages';
+import { compareNames } from '@/platform/basics/compare-names';
 import { countBigEmojis } from '../box/emoji-text';
 
 export type ReactionGroup = { emoji: string; count: number; users: MessageReaction[]; hasUserReacted: boolean };
@@ -28,5 +29,5 @@ export function groupReactions(reactions: MessageReaction[], currentUserId: stri
     group.users.push(reaction);
     group.hasUserReacted ||= userId === currentUserId;
   }
-  return [...groups.values()].sort((a, b) => b.count - a.count || a.emoji.localeCompare(b.emoji)).slice(0, MOST_CHIPS);
+  return [...groups.values()].sort((a, b) => b.count - a.count || compareNames(a.emoji, b.emoji)).slice(0, MOST_CHIPS);
 }
