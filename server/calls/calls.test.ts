@@ -130,6 +130,34 @@ it('has no place for somebody who was removed from the group', async () => {
   expect(amina.events()).not.toContain('ended');
 });
 
+it('leads everybody in a group into the call that goes on there, and rings for who doesn’t answer once', async () => {
+  await server.close();
+  await begin({ ringMs: 1000 });
+  const amina = await enter('amina@mivra.example', 'amina');
+  const guest = await enter('', 'guest');
+  const people = { type: 'group', name: 'Hike', participants: [jonas.id, amina.id] };
+  const { body: group } = await mara.ask('POST', '/api/conversations', people);
+  const join = (who: Caller) => call(who, 'initiate', { conversation_id: group.id });
+  const { call_id } = (await join(mara)).body;
+  await call(jonas, `${call_id}/answer`);
+  await soon(() => expect(amina.events()).toEqual(['incoming', 'cancelled']));
+  const again = await enter('amina@mivra.example', 'amina-again');
+  expect(again.events()).toEqual([]);
+  await mara.ask('POST', '/api/participants', { conversation_id: group.id, user_id: guest.id });
+  for (const late of [amina, guest]) expect((await join(late)).body).toMatchObject({ call_id, e2ee_key: expect.any(String) });
+  expect(mara.events()).not.toContain('ended');
+});
+
+it('calls somebody busy as soon as they have answered another', async () => {
+  const amina = await enter('amina@mivra.example', 'amina');
+  const { id } = (await amina.ask('POST', '/api/conversations', { type: 'direct', participants: [jonas.id] })).body;
+  await phone.leave();
+  const { call_id } = await ring();
+  await call(amina, 'initiate', { conversation_id: id });
+  await call(jonas, `${call_id}/answer`);
+  await soon(() => expect(amina.got('declined')[0]).toMatchObject({ disconnectReason: 'busy' }));
+});
+
 it('notices when a phone in a call is gone without a word', async () => {
   const { call_id, token } = await ring();
   const seats = [token, (await call(jonas, `${call_id}/answer`)).body.token];

@@ -93,11 +93,16 @@ export class Calls {
 
   start(conversationId: string, type: CallType, { userId, deviceId }: Caller): Call {
     const conversation = this.membership.conversationFor(conversationId, userId);
-    // Two who call each other at the same moment are in one call.
-    const ringing = [...this.calls.values()].find((call) => call.conversationId === conversationId && call.guests.has(userId));
-    if (ringing && ringing.guests.get(userId)?.state !== 'in') return this.answer(ringing.id, { userId, deviceId });
     const former = this.activeFor(userId);
     if (former) this.leave(former.id, userId, 'ended');
+    // Two who call each other at the same moment are in one call; so is everybody in a group, also those who joined it later.
+    const isOpen = conversation.type !== 'direct';
+    const running = [...this.calls.values()].find((call) => call.conversationId === conversationId && (isOpen || call.guests.has(userId)));
+    if (running) {
+      const guest = running.guests.get(userId);
+      if (guest?.state !== 'ringing') running.guests.set(userId, { actionToken: secret(24), ...guest, state: 'ringing' });
+      return this.answer(running.id, { userId, deviceId });
+    }
 
     const others = this.membership.activeIds(conversationId).filter((otherId) => otherId !== userId);
     const called = others.filter((otherId) => !hidesFrom(this.store, conversationId, otherId, userId));
@@ -114,14 +119,14 @@ export class Calls {
       answeredAt: null,
       key: secret(32),
       guests: new Map([[userId, caller], ...called.map((other) => [other, guest('ringing')] as const)]),
-      timer: setTimeout(() => this.end(call, 'timeout', userId), this.ringMs),
+      timer: setTimeout(() => this.ringsOut(call), this.ringMs),
     };
     this.calls.set(id, call);
     this.awaitArrival(id, userId, caller);
     this.store.insert('calls', { id, conversation_id: conversationId, call_type: type, started_by: userId, started_at: now() });
     for (const [other, guest] of call.guests) {
       if (other === userId) continue;
-      if (this.isBusy(other)) guest.gone = setTimeout(() => this.leave(id, other, 'busy'), BUSY_AFTER_MS);
+      this.leaveIfBusy(call, other, guest);
       const invitation = this.invitation(call, other);
       this.tell(other, 'call:incoming', invitation);
       this.phones.ring(other, invitation);
@@ -130,9 +135,10 @@ export class Calls {
   }
 
   /** Somebody talks, and no other device of theirs is here to ring. */
-  private isBusy(userId: string) {
+  private leaveIfBusy({ id }: Call, userId: string, guest: Guest) {
     const talksOn = this.activeFor(userId)?.guests.get(userId)?.deviceId;
-    return Boolean(talksOn) && this.connections.channels(userId, topic(userId)).every(({ caller }) => caller.deviceId === talksOn);
+    const isBusy = talksOn && this.connections.channels(userId, topic(userId)).every(({ caller }) => caller.deviceId === talksOn);
+    if (isBusy) guest.gone ??= setTimeout(() => this.leave(id, userId, 'busy'), BUSY_AFTER_MS);
   }
 
   private invitation({ id, startedBy, conversationId, type, guests }: Call, userId: string) {
@@ -164,11 +170,15 @@ export class Calls {
     if (!call.answeredAt) this.store.update('calls', id, { answered_at: now() });
     call.answeredAt ??= Date.now();
     this.awaitArrival(id, userId, guest);
-    clearTimeout(call.timer);
     this.phones.quiet(userId, id, deviceId);
     this.tell(userId, 'call:cancelled', { callId: id, disconnectReason: 'answered_elsewhere' }, (device) => device !== deviceId);
     for (const [other, { state, deviceId: own }] of call.guests)
       if (state === 'in') this.tell(other, 'call:answered', { callId: id, userId }, (device) => device === own);
+    // Whoever else has called meanwhile learns that nobody will answer.
+    for (const other of this.calls.values()) {
+      const place = other.guests.get(userId);
+      if (place?.state === 'ringing') this.leaveIfBusy(other, userId, place);
+    }
     return call;
   }
 
@@ -179,6 +189,17 @@ export class Calls {
     this.hasArrived(guest);
     this.tellAll(call, 'call:participant_joined', { userId });
     if (call.answeredAt) this.tellAll(call, 'call:active');
+  }
+
+  /** While others talk it has rung out for those who haven't answered. They can still come in by themselves. */
+  private ringsOut(call: Call) {
+    if (!call.answeredAt) return this.end(call, 'timeout', call.startedBy);
+    for (const [userId, guest] of call.guests) {
+      if (guest.state !== 'ringing') continue;
+      guest.state = 'out';
+      this.phones.quiet(userId, call.id);
+      this.tell(userId, 'call:cancelled', { callId: call.id, disconnectReason: 'timeout' });
+    }
   }
 
   /** Declines while it rings; afterwards hangs up. A call for two ends with either of them. */
@@ -247,7 +268,7 @@ export class Calls {
 
   /** Everything that rings has rung long enough. */
   ringOut() {
-    for (const call of [...this.calls.values()]) if (!call.answeredAt) this.end(call, 'timeout', call.startedBy);
+    for (const call of [...this.calls.values()]) this.ringsOut(call);
   }
 
   close() {

@@ -10,17 +10,17 @@ import { keyValue } from '@/platform/storage/key-value';
 import { historyChanged } from './call-queries';
 import type { CallType } from './call-records';
 import { type CallError, endCall, getActiveCall, getCallToken, initiateCall, type OwnCall } from './call-requests';
-import { type CallState, callActions, callsOver, useCallStore } from './call-store';
+import { type CallState, callActions, callsOver, talk, useCallStore } from './call-store';
 import { phoneCalls } from './phone-calls';
 
 const state = useCallStore.getState;
 
 /** The call that this device is in. It outlives the app, which may have to find its way back. */
 const LAST_HERE = 'callLastHere';
-const NOTED_EVERY_MS = 5000;
+const NOTED_EVERY_MS = 1000;
 
 export const callLastHere = async () =>
-  JSON.parse((await keyValue.read(LAST_HERE)) ?? 'null') as { callId: string; isMuted: boolean; hereAt: number } | null;
+  JSON.parse((await keyValue.read(LAST_HERE)) ?? 'null') as { callId: string; isMuted: boolean; hereAt: number; seconds?: number } | null;
 export const forgetLastCall = () => keyValue.remove(LAST_HERE);
 
 /** A call that has failed, or can't be connected, is none that anybody wants to come back into. */
@@ -34,7 +34,7 @@ useCallStore.subscribe((now, before) => {
   if (callId === callHere(before) && isMuted === before.isMuted) return;
   clearInterval(notes);
   if (!callId) return void forgetLastCall();
-  const note = () => keyValue.write(LAST_HERE, JSON.stringify({ callId, isMuted, hereAt: clock.now() }));
+  const note = () => keyValue.write(LAST_HERE, JSON.stringify({ callId, isMuted, hereAt: clock.now(), seconds: talk.seconds }));
   void note();
   notes = setInterval(note, NOTED_EVERY_MS);
 });

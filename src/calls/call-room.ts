@@ -9,7 +9,6 @@ import { BACK_WITHIN_MS } from './call-records';
 const {
   ConnectionError,
   ConnectionErrorReason,
-  ConnectionQuality,
   ConnectionState,
   createLocalAudioTrack,
   DisconnectReason,
@@ -29,8 +28,8 @@ export type CallRoomState = {
   hasPeer: boolean;
   /** somebody was here already */
   hasTalked: boolean;
-  /** Those who are here, once there were several; two who talk know who they called. */
-  groupNames: string[];
+  /** of those who are here */
+  names: string[];
   peerVideos: livekit.VideoTrack[];
   ownVideo: livekit.VideoTrack | null;
   isCameraOn: boolean;
@@ -72,6 +71,8 @@ const ENTERS_WITHIN_MS = 25_000;
 /** The room lets this person only listen. */
 const REFUSED = 403;
 const REFUSALS = [ConnectionErrorReason.NotAllowed, ConnectionErrorReason.LeaveRequest, ConnectionErrorReason.Cancelled];
+/** The quality of a line that is gone, as it travels. */
+const LOST = 3;
 const SENT_AWAY = [DisconnectReason.ROOM_DELETED, DisconnectReason.PARTICIPANT_REMOVED, DisconnectReason.DUPLICATE_IDENTITY];
 
 const tellNoCamera = () => events.emit('toast', "The camera can't be used. Another app may have it, or Mivra isn't allowed to.");
@@ -80,7 +81,7 @@ const INITIAL: CallRoomState = {
   connection: 'connecting',
   hasPeer: false,
   hasTalked: false,
-  groupNames: [],
+  names: [],
   peerVideos: [],
   ownVideo: null,
   isCameraOn: false,
@@ -93,6 +94,8 @@ const INITIAL: CallRoomState = {
 export class CallRoom {
   private state = INITIAL;
   private readonly listeners = new Set<() => void>();
+  /** Whose line is gone. Whoever is back has a new id, and may still be told of as lost under the former one. */
+  private readonly lost = new Set<string>();
   private readonly voices = new Map<livekit.RemoteTrack, () => void>();
   private room?: livekit.Room;
   private microphone?: livekit.LocalAudioTrack;
@@ -248,6 +251,7 @@ export class CallRoom {
     try {
       await this.room?.localParticipant.setCameraEnabled(isOn, { facingMode: this.facing });
     } catch (failure) {
+      if (this.hasLeft) return;
       this.wantsCamera = false;
       log.error('Error toggling camera:', failure);
       tellNoCamera();
@@ -266,9 +270,11 @@ export class CallRoom {
       // Who has but one camera gets that one again.
       if (!before || camera() !== before) this.facing = facing;
     } catch (failure) {
+      if (this.hasLeft) return;
       log.error('Error flipping camera:', failure);
       // The former camera was released for the switch: it is opened again.
       await track.restartTrack({ facingMode: this.facing }).catch(async (second) => {
+        if (this.hasLeft) return;
         log.error('The former camera is gone too:', second);
         tellNoCamera();
         await this.setCamera(false);
@@ -319,6 +325,9 @@ export class CallRoom {
         if (track && track === this.microphone && !this.isMuted && this.microphone.mediaStreamTrack.readyState === 'ended')
           this.tellUnheard(new Error('The microphone is gone.'));
       })
+      .on(RoomEvent.SignalConnected, () => {
+        room.engine.off('connectionQualityUpdate', this.noteLines).on('connectionQualityUpdate', this.noteLines);
+      })
       .on(RoomEvent.Disconnected, (reason) => {
         // Before the first connection, `connect` says what is wrong.
         if (this.state.connection === 'connecting') return;
@@ -330,7 +339,6 @@ export class CallRoom {
       RoomEvent.ConnectionStateChanged,
       RoomEvent.ParticipantConnected,
       RoomEvent.ParticipantDisconnected,
-      RoomEvent.ConnectionQualityChanged,
       RoomEvent.TrackMuted,
       RoomEvent.TrackUnmuted,
       RoomEvent.LocalTrackPublished,
@@ -369,12 +377,18 @@ export class CallRoom {
     this.isHeard = true;
   }
 
+  /** The room itself goes by the names of people, and takes what is told of somebody's former line for the present one. */
+  private noteLines = ({ updates }: { updates: { participantSid: string; quality: number }[] }) => {
+    for (const { participantSid, quality } of updates) this.lost[quality === LOST ? 'add' : 'delete'](participantSid);
+    this.readRoom();
+  };
+
   /** Takes the state from the room as it is now, whatever happened to it. */
   private readRoom = () => {
     const { room } = this;
     if (!room || this.hasLeft) return;
     // Whoever has lost the line keeps their place for a while.
-    const peers = [...room.remoteParticipants.values()].filter((peer) => peer.connectionQuality !== ConnectionQuality.Lost);
+    const peers = [...room.remoteParticipants.values()].filter(({ sid }) => !this.lost.has(sid));
     const wasConnected = this.state.connection === 'connected' || this.state.connection === 'reconnecting';
     if (room.state === ConnectionState.Connected) this.stopListening();
     else if (wasConnected) this.listen();
@@ -387,7 +401,7 @@ export class CallRoom {
       hasPeer: peers.length > 0,
       // The others are listed a moment before this side is connected.
       hasTalked: this.state.hasTalked || (isConnected && peers.length > 0),
-      groupNames: peers.length > 1 || this.state.groupNames.length ? peers.map(({ name }) => name || 'Unknown') : [],
+      names: peers.map(({ name }) => name || 'Unknown'),
       peerVideos: peers.flatMap((peer) => shown(peer.getTrackPublication(Track.Source.Camera)) ?? []),
       ownVideo: own ?? null,
       isCameraOn: Boolean(own),

@@ -81,12 +81,18 @@ export const useCallStore = create<CallState>()(() => ({ ...NO_CALL, incomingCal
 
 const { getState, setState } = useCallStore;
 
+/** For how long the two sides of the active call have heard each other. It's kept for the case that this one is gone for a moment. */
+export const talk = { seconds: 0 };
+
+const secondsSince = (time: number | Date | null) => (time === null ? 0 : Math.floor((clock.now() - Number(time)) / 1000));
+
 export const callActions = {
   /** The call with all that is needed to connect, at once: the screen that follows starts from it. */
   setActiveCall({ callId, roomName, ...call }: ActiveCall, credentials?: CallCredentials, callActionToken?: string) {
     const { incomingCall, activeCallId } = getState();
     // A repeated event leaves a running call as it is.
     const isNew = activeCallId !== callId;
+    if (isNew) talk.seconds = secondsSince(call.callStartTime ?? null);
     const state = isNew && {
       ...NO_CALL,
       callStatus: 'ringing' as const,
@@ -119,8 +125,6 @@ export const callActions = {
   setSpeaker: (isSpeakerOn: boolean) => setState({ isSpeakerOn }),
   setCallError: (callId: string, error: string) => callActions.receive({ type: 'failed', callId, error }),
 };
-
-const secondsSince = (time: number | Date | null) => (time === null ? 0 : Math.floor((clock.now() - Number(time)) / 1000));
 
 /** @public */
 export const useActiveCall = () =>

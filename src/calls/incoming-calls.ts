@@ -35,8 +35,26 @@ const shownInApp = ({ callId, conversationId, callerName, roomName, callActionTo
   callActionToken,
 });
 
+type Waiting = { call: IncomingCallInfo; since: number };
+/** Those who call while another one does. The first rings on, and they ring when that one is over and nobody talks. */
+const waiting = new Map<string, Waiting>();
+
+function ringNext() {
+  const { incomingCall, activeCallId } = state();
+  if (incomingCall) return;
+  for (const [callId, { call, since }] of waiting) {
+    waiting.delete(callId);
+    if (activeCallId) dismissCall(callId);
+    else if (!callsOver.has(callId) && clock.now() - since < RINGS_FOR_MS) return void ring(call, since);
+  }
+}
+useCallStore.subscribe((now, before) => {
+  // Whatever has ended the first one goes on with that before.
+  if (waiting.size && before.incomingCall && !now.incomingCall) setTimeout(ringNext);
+});
+
 /** By the call's age: timers stand still while a phone or a computer sleeps. */
-function ringOut(callId: string, since = clock.now()) {
+function ringOut(callId: string, since: number) {
   const timer = setInterval(() => {
     if (isRinging(callId) && (isAnswering(callId) || clock.now() - since < RINGS_FOR_MS)) return;
     clearInterval(timer);
@@ -54,7 +72,7 @@ async function ignoreWhileTalking(call: IncomingCallInfo, activeCallId: string) 
 }
 
 /** The channel and a push may both tell of a call, one long after the other. */
-export function ring(call: IncomingCallInfo): Promise<void> | undefined {
+export function ring(call: IncomingCallInfo, since = clock.now()): Promise<void> | undefined {
   const { callId, callActionToken } = call;
   const { activeCallId, incomingCall } = state();
   if (callsOver.has(callId)) return void phoneCalls.end(callId);
@@ -66,12 +84,15 @@ export function ring(call: IncomingCallInfo): Promise<void> | undefined {
   // Whoever talks, or is about to, isn't disturbed; the person's other devices ring on. Nobody is busy by reading why a call has failed.
   if (activeCallId && !callsOver.has(activeCallId)) return ignoreWhileTalking(call, activeCallId);
   if (incomingCall && isAnswering(incomingCall.callId)) return void dismissCall(callId);
+  if (incomingCall) {
+    waiting.set(callId, { call, since: waiting.get(callId)?.since ?? since });
+    // Its end may have been told while the line was away.
+    return dismissWhatIsOver();
+  }
   events.emit('callRings', undefined);
   phoneCalls.ring(call);
   callActions.setIncomingCall(shownInApp(call));
-  // The end of the one that rang until now may have been told while the line was away.
-  if (incomingCall) dismissCall(incomingCall.callId);
-  ringOut(callId);
+  ringOut(callId, since);
 }
 
 /**

@@ -22,7 +22,7 @@ export const resumeCall = singleFlight(async (ownId: string) => {
   if (isInCall()) return;
   if (call === null) return forgetLastCall();
   if (!call || callsOver.has(call.call_id)) return;
-  const { call_id: callId, room_name: roomName, conversation_id: conversationId, peer_name: peerName, active_seconds: seconds } = call;
+  const { call_id: callId, room_name: roomName, conversation_id: conversationId, peer_name: peerName } = call;
   if (callId !== last.callId || Math.abs(clock.now() - last.hereAt) > BACK_WITHIN_MS)
     return void receiveRinging({ callId, roomName, conversationId, callerName: peerName, callType: call.call_type });
   const credentials = await getCallToken(callId).catch(() => undefined);
@@ -34,7 +34,8 @@ export const resumeCall = singleFlight(async (ownId: string) => {
       conversationId,
       isInitiator: call.started_by === ownId,
       peerName,
-      callStartTime: seconds === null ? null : new Date(clock.now() - seconds * 1000),
+      // The other side's count stands still meanwhile.
+      callStartTime: last.seconds ? new Date(clock.now() - last.seconds * 1000) : null,
       isMuted: last.isMuted,
     },
     credentials,

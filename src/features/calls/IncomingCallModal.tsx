@@ -16,6 +16,7 @@ import { Avatar } from '@/ui/components/pictures/Avatar';
 import { GLYPHS, type GlyphName, QueltText, SPACING_16 } from '@/ui/design';
 import { CallGround, KeyboardRest } from './call-pieces';
 import { PulsingRings } from './PulsingRings';
+import { useGroupName } from './use-group-name';
 
 const VIBRATION = [0, 500, 200, 500, 200, 500];
 const FADE_MS = 300;
@@ -31,7 +32,8 @@ export function IncomingCallModal() {
 }
 
 function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boolean; onGone: () => void }) {
-  const { callId, initiatedBy } = call;
+  const { callId, initiatedBy, conversationId } = call;
+  const group = useGroupName(conversationId);
   const { width, height } = useWindowDimensions();
   // A phone on its side has no room for the buttons below.
   const isFlat = width > height && height < 560;
@@ -112,7 +114,7 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
       <Animated.View
         ref={box}
         role="alertdialog"
-        aria-label={`${initiatedBy || 'Unknown Caller'} is calling`}
+        aria-label={`${initiatedBy || 'Unknown Caller'} is calling${group ? ` ${group}` : ''}`}
         style={[
           styles.panel,
           isFlat ? styles.flat : { paddingTop: insets.top + 76, paddingBottom: insets.bottom + 40 },
@@ -124,8 +126,8 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
           <QueltText Title1_Strong role="heading" numberOfLines={3} color="#FFFFFF" style={styles.name}>
             {initiatedBy || 'Unknown Caller'}
           </QueltText>
-          <QueltText SubheadRegular color="rgba(255, 255, 255, 0.7)">
-            Mivra voice call
+          <QueltText SubheadRegular numberOfLines={3} color="rgba(255, 255, 255, 0.7)" style={styles.kind}>
+            {group ? `Mivra voice call in ${group}` : 'Mivra voice call'}
           </QueltText>
         </KeyboardRest>
         <View style={styles.buttons}>
@@ -158,6 +160,7 @@ const styles = StyleSheet.create({
   beside: { flexShrink: 1 },
   caller: { alignItems: 'center', paddingHorizontal: 24 },
   name: { marginTop: 24, marginBottom: 4, textAlign: 'center' },
+  kind: { textAlign: 'center' },
   buttons: { flexDirection: 'row', gap: 94, paddingHorizontal: SPACING_16 },
   column: { alignItems: 'center', gap: 16 },
   place: { width: 84, height: 84, alignItems: 'center', justifyContent: 'center' },

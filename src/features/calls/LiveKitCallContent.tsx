@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { hangUp } from '@/calls/call-control';
-import { callActions, useCallDuration, useCallStore } from '@/calls/call-store';
+import { callActions, talk, useCallDuration, useCallStore } from '@/calls/call-store';
 import { phoneCalls } from '@/calls/phone-calls';
 import { getInitials } from '@/chat/people-names';
 import { clock } from '@/platform/basics/clock';
@@ -14,6 +14,7 @@ import { Avatar } from '@/ui/components/pictures/Avatar';
 import { QueltText } from '@/ui/design';
 import { CallControlButton, CallGround, CallTimer, KeyboardRest } from './call-pieces';
 import { useCallRoom } from './use-call-room';
+import { useGroupName } from './use-group-name';
 
 /** Seconds for which both were here; a pause stops the count, and it goes on from there. So does a call that one comes back into. */
 function useSeconds(isRunning: boolean) {
@@ -24,7 +25,7 @@ function useSeconds(isRunning: boolean) {
     // Phones hold timers up while nobody looks.
     const begunAt = clock.now() - latest.current * 1000;
     const read = () => {
-      latest.current = Math.floor((clock.now() - begunAt) / 1000);
+      latest.current = talk.seconds = Math.floor((clock.now() - begunAt) / 1000);
       setSeconds(latest.current);
     };
     const timer = setInterval(read, 500);
@@ -40,12 +41,13 @@ function useSeconds(isRunning: boolean) {
 export function LiveKitCallContent({ callId }: { callId: string }) {
   const insets = useSafeAreaInsets();
   const box = useDialog(true, () => {});
-  const { room, connection, hasPeer, hasTalked, groupNames, peerVideos, ownVideo, isCameraOn, isMirrored, isEncrypted, isSilenced } =
+  const { room, connection, hasPeer, hasTalked, names, peerVideos, ownVideo, isCameraOn, isMirrored, isEncrypted, isSilenced } =
     useCallRoom(callId);
   const { width, height } = useWindowDimensions();
   const isLow = height < 480;
-  const { peerName, isMuted, isSpeakerOn, isInitiator } = useCallStore();
-  const name = groupNames.join(', ') || peerName || 'Unknown';
+  const { peerName, isMuted, isSpeakerOn, isInitiator, conversationId } = useCallStore();
+  const group = useGroupName(conversationId);
+  const name = group ?? (names.length > 1 ? names.join(', ') : peerName || 'Unknown');
   const isConnected = connection === 'connected';
   const seconds = useSeconds(isConnected && hasPeer);
 
@@ -103,6 +105,11 @@ export function LiveKitCallContent({ callId }: { callId: string }) {
           <QueltText Title1_Strong role="heading" numberOfLines={3} color="#FFFFFF" style={styles.centred}>
             {name}
           </QueltText>
+          {group && names.length > 0 && (
+            <QueltText SubheadRegular numberOfLines={3} color="rgba(255, 255, 255, 0.7)" style={styles.centred}>
+              {names.join(', ')}
+            </QueltText>
+          )}
           {!peerVideos.length && status}
         </KeyboardRest>
         {peerVideos.length > 0 && (

@@ -30,6 +30,7 @@ function shorten({ id, name, type, avatar, participants = [], lastMessage, lates
     participants: people.map(
       (person) =>
         ({
+          id: person.id,
           userId: person.userId,
           userAlias: getParticipantDisplayName(person),
           userAvatar: getParticipantDisplayAvatar(person),
