@@ -5,6 +5,8 @@ import type { Permission } from './permissions';
 import type { Shared } from './shares';
 
 export type Start = {
+  /** of the phone's system, the newest one where nothing is said */
+  version?: string;
   /** The build names the push service's files. */
   hasPushes?: boolean;
   /** the data of the notification that was pressed to start the app */
