@@ -43,7 +43,7 @@ export async function openWorld({
   /** A browser of their own, which shares nothing with the others. */
   async function person(settings: Parameters<Browser['newContext']>[0] = {}): Promise<Person> {
     const context = await browser.newContext({ viewport: { width: 390, height: 780 }, locale: 'en-GB', ...settings });
-    await context.addInitScript(readsFirst);
+    await context.addInitScript(readsFirst, true);
     const page = await context.newPage();
     const problems: string[] = [];
     page.on('pageerror', (error) => problems.push(error.message));

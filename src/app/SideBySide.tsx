@@ -1,9 +1,10 @@
 import type { ParamListBase, StackNavigationState } from '@react-navigation/native';
-import { type ReactElement, type ReactNode, useEffect } from 'react';
+import { type ReactElement, type ReactNode, useEffect, useLayoutEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { ROUTES } from '@/navigation/routes';
 import { tabsName } from '@/navigation/tabs-name';
 import { useFocusReturn } from '@/platform/focus/focus-return';
+import { changed } from '@/platform/screen/early-press';
 import { LIST_WIDTH, PaneContext, useIsSideBySide, usePane } from '@/platform/screen/screen-size';
 import { useIsListSeen } from '@/ui/components/overlay/sheet-place';
 import { Blank } from '@/ui/components/waiting/Blank';
@@ -22,7 +23,9 @@ export function SideBySide({ state, descriptors, children }: Props) {
   const line = useSeparator();
   const isWide = useIsSideBySide();
   const [home] = state.routes;
-  useFocusReturn(state.routes[state.index]?.key);
+  const front = state.routes[state.index]?.key;
+  useFocusReturn(front);
+  useLayoutEffect(changed, [front]);
   const isCovered = state.routes[state.index]?.name === ROUTES.MEDIA_PREVIEW_SCREEN;
   const hasList = isWide && home?.name === ROUTES.HOME;
   const isSeen = hasList && !isCovered;

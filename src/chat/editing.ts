@@ -35,3 +35,20 @@ export function endEdit(store: ChatStoreApi, composerKey: string) {
   if (setAside) setComposerText(composerKey, setAside);
   else clearComposerText(composerKey);
 }
+
+/** Gives what tells once whether the field has been left as it is since now. */
+export function watchField(store: ChatStoreApi, composerKey: string) {
+  const contents = () => {
+    const { composerTexts, composerMedia, composerReplyContext, composerEditContext } = store.getState();
+    return [composerTexts, composerMedia, composerReplyContext, composerEditContext].map((all) => all[composerKey]);
+  };
+  const before = contents();
+  let isLeftAlone = true;
+  const stop = store.subscribe(() => {
+    if (contents().some((one, at) => one !== before[at])) isLeftAlone = false;
+  });
+  return () => {
+    stop();
+    return isLeftAlone;
+  };
+}

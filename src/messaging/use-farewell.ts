@@ -43,6 +43,7 @@ type Farewell = {
 export function useFarewell({ title, question, action, verb, isDestructive, conversationId, end }: Farewell) {
   const { countUnsent, retryPendingMessages } = useMessageService();
   const { powerSync } = useDatabase();
+  const isAsking = useRef(false);
   const isRunning = useRef(false);
   const [isSending, setIsSending] = useState(false);
 
@@ -94,6 +95,14 @@ export function useFarewell({ title, question, action, verb, isDestructive, conv
   };
 
   const ask = async () => {
+    if (isAsking.current) return;
+    isAsking.current = true;
+    await putQuestion().finally(() => {
+      isAsking.current = false;
+    });
+  };
+
+  const putQuestion = async () => {
     const [waiting, { question: words, instead }] = await Promise.all([
       unsent(),
       typeof question === 'string' ? { question, instead: undefined } : question(),

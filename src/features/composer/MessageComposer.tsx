@@ -72,5 +72,6 @@ export default Object.assign(MessageComposer, {
 
 const styles = StyleSheet.create({
   // As wide as the messages above it.
-  frame: { ...COLUMN, borderTopLeftRadius: 16, borderTopRightRadius: 16, gap: SPACING_8 },
+  // Beside a keyboard there may be no room for all of it: then what stands above the field gives way.
+  frame: { ...COLUMN, flexShrink: 1, borderTopLeftRadius: 16, borderTopRightRadius: 16, gap: SPACING_8 },
 });

@@ -3,7 +3,7 @@ import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import type { ChatConversation } from '@/chat/chat-message';
+import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { startEdit } from '@/chat/editing';
 import { type ChatStoreApi, ChatStoreProvider, useChatStoreApi, useMessages } from '@/chat/store/chat-store';
 import type { SendMessageInput } from '@/messaging/outgoing/message-input';
@@ -154,25 +154,49 @@ test('Shift and Enter make a line, Enter takes what an input method offers, and 
   expect(height()).toBe(one);
 });
 
-test('a corrected text that is refused comes back into the field, and what was being written is not lost', async () => {
+test('a corrected text that is refused comes back into the field, unless that is in use or the message is gone', async () => {
   const banner = page.getByRole('group', { name: 'Editing message' });
-  await field.fill('Half a thou');
-  startEdit(store, 'c1', { id: 'm1', content: 'See you at sevn' });
-  await expect.element(field).toHaveValue('See you at sevn');
+  const message = { id: 'm1', conversationId: 'c1', content: 'See you at sevn', createdAt: new Date().toISOString() } as ChatMessage;
   let answer = (_: 'done' | 'refused') => {};
   service.editMessage = () =>
     new Promise((done) => {
       answer = done;
     });
-  await field.fill('See you at seven');
-  await page.getByRole('button', { name: 'Save' }).click();
-  await expect.element(banner).not.toBeInTheDocument();
-  await expect.element(field).toHaveValue('Half a thou');
+  const correct = async () => {
+    store.getState().setMessages('c1', [message]);
+    await field.fill('Half a thou');
+    startEdit(store, 'c1', message);
+    await expect.element(field).toHaveValue('See you at sevn');
+    await field.fill('See you at seven');
+    await page.getByRole('button', { name: 'Save' }).click();
+    await expect.element(banner).not.toBeInTheDocument();
+    await expect.element(field).toHaveValue('Half a thou');
+  };
+  await correct();
   answer('refused');
   await expect.element(banner).toBeVisible();
   await expect.element(field).toHaveValue('See you at seven');
   await page.getByRole('button', { name: 'Editing message: cancel' }).click();
   await expect.element(field).toHaveValue('Half a thou');
+
+  const meanwhile = {
+    'somebody writes on': () => field.fill('Half a thought'),
+    'something was sent': async () => {
+      await field.fill('Half a thought');
+      await userEvent.keyboard('{Enter}');
+    },
+    'it was deleted for everybody': () => store.getState().setMessages('c1', [{ ...message, deletedAt: message.createdAt }]),
+    'it was deleted here': () => store.getState().setMessages('c1', []),
+  };
+  for (const [what, happens] of Object.entries(meanwhile)) {
+    await correct();
+    await happens();
+    const written = (field.element() as HTMLTextAreaElement).value;
+    answer('refused');
+    await new Promise((done) => setTimeout(done, 50));
+    expect((field.element() as HTMLTextAreaElement).value, what).toBe(written);
+    expect(banner.elements(), what).toEqual([]);
+  }
 });
 
 test('a recording joins a photo that waits, and there is one recording at most', async () => {
@@ -215,7 +239,10 @@ test('the emojis open where they were left', async () => {
     await button.click();
   };
   await button.click();
-  await page.getByRole('button', { name: 'food drink' }).click();
+  const food = page.getByRole('button', { name: 'food drink' });
+  await expect.element(food).toBeVisible();
+  // It lies where the button was pressed: so soon only a key gets there.
+  (food.element() as HTMLElement).click();
   await expect.element(page.getByRole('heading', { name: 'FOOD DRINK' })).toBeInViewport();
   await reopen();
   await expect.element(page.getByRole('heading', { name: 'FOOD DRINK' })).toBeInViewport();

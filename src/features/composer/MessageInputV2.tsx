@@ -1,5 +1,5 @@
 import { NavigationContext } from '@react-navigation/native';
-import { memo, type Ref, useCallback, useContext, useEffect, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import { memo, type Ref, useCallback, useContext, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { ChatConversation, ChatMedia } from '@/chat/chat-message';
@@ -13,7 +13,9 @@ import { features } from '@/platform/basics/features';
 import { newId } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import Animated, { useAnimatedStyle } from '@/platform/motion/motion';
+import { onTap } from '@/platform/motion/on-tap';
 import { onBack, onEscape } from '@/platform/screen/back';
+import { changed } from '@/platform/screen/early-press';
 import { keyboard } from '@/platform/screen/keyboard';
 import { useKeyboardAnimation } from '@/platform/screen/keyboard-space';
 import { later } from '@/ui/components/waiting/later';
@@ -145,6 +147,7 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
     handleDeleteCharacter,
   }));
   useEffect(() => onEmojiPickerChange?.(showEmojiPicker), [showEmojiPicker]);
+  useLayoutEffect(() => (showEmojiPicker ? changed() : undefined), [showEmojiPicker]);
   const edge = useLowerEdge(showEmojiPicker);
 
   const navigation = useContext(NavigationContext);
@@ -197,7 +200,8 @@ export const MessageInputV2 = memo(function MessageInputV2({ conversation, onSen
         )}
         <Animated.View style={[styles.row, edge]}>
           {!editContext && <MessageComposer.AddMediaButton sources={sources} onMediaSelected={composer.addPicked} style={styles.send} />}
-          <View style={styles.field}>
+          {/* The field may have kept the focus: then only a press tells that the keyboard comes. */}
+          <View {...(keyboard.isOnScreen && onTap(() => setShowEmojiPicker(false)))} style={styles.field}>
             <MessageComposer.TextInput
               placeholder={name ? `Message ${name}` : ''}
               onTypingStart={typing.start}

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { createStore, useStore } from 'zustand';
 import { type ChatConversation, type ChatMedia, MOST_ATTACHMENTS } from '@/chat/chat-message';
-import { endEdit, startEdit } from '@/chat/editing';
+import { endEdit, startEdit, watchField } from '@/chat/editing';
 import type { ForwardContext } from '@/chat/forward-context';
 import { refusalOf } from '@/chat/group-rights';
 import type { SpecialKind } from '@/chat/message-kinds';
@@ -191,7 +191,7 @@ export function useMessageComposer(options: Options): MessageComposerApi {
     setEditMode: (message) => startEdit(store, composerKey, message),
     cancelEdit: () => endEdit(store, composerKey),
     async handleEditMessage() {
-      const { getComposerText, getComposerEditContext, messages } = store.getState();
+      const { getComposerText, getComposerEditContext } = store.getState();
       const context = getComposerEditContext(composerKey);
       if (!context) throw new Error('Cannot edit: no edit context');
       const { messageId, originalContent } = context;
@@ -200,9 +200,16 @@ export function useMessageComposer(options: Options): MessageComposerApi {
       if (isTooLong(words)) return;
       endEdit(store, composerKey);
       // It may have been corrected on another device meanwhile.
-      const content = messages[composerKey]?.find(({ id }) => id === messageId)?.content ?? originalContent;
-      if (words === content || (await whileSending(editMessage(messageId, words))) === 'done') return;
-      if (!getComposerEditContext(composerKey)) startEdit(store, composerKey, { id: messageId, content: originalContent }, words);
+      const corrected = () => store.getState().messages[composerKey]?.find(({ id }) => id === messageId);
+      const content = corrected()?.content ?? originalContent;
+      if (words === content) return;
+      const isHere = corrected() !== undefined;
+      const isLeftAlone = watchField(store, composerKey);
+      const outcome = await whileSending(editMessage(messageId, words));
+      // Whoever writes something else by now isn't interrupted, and what is gone can't be corrected.
+      const isGone = corrected()?.deletedAt || (isHere && !corrected());
+      if (isLeftAlone() && outcome === 'refused' && !isGone)
+        startEdit(store, composerKey, { id: messageId, content: originalContent }, words);
     },
     async sendMessage({ gif, onProgress } = {}) {
       if (!composerKey) throw new Error('Cannot send: invalid composer key');

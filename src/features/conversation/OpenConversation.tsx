@@ -108,7 +108,7 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
       <KeyboardAvoidingView behavior="padding" style={{ flex: 1 }}>
         <View
           ref={frame}
-          style={{ flex: 1 }}
+          style={{ flex: 1, overflow: 'hidden' }}
           {...onTap(() => composerRef.current?.closeEmojiPicker())}
           onLayout={() =>
             frame.current?.measureInWindow((_, top, __, height) => useLiftedMessage.setState({ frame: { top, bottom: top + height } }))

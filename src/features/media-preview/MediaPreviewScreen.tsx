@@ -14,7 +14,7 @@ import { fileTypeOf } from '@/chat/file-types';
 import { onlyReads } from '@/chat/may-write';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
 import { getParticipantName } from '@/chat/people-names';
-import { useActiveConversation, useChatStore, useUser } from '@/chat/store/chat-store';
+import { useActiveConversation, useChatStore, useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { MessageInputV2 } from '@/features/composer/MessageInputV2';
 import type { Attachments } from '@/messaging/media/attachments';
 import { useAttachments } from '@/messaging/media/use-attachments';
@@ -81,6 +81,16 @@ function Preview() {
   );
 }
 
+/** The answer that is begun here. One from before stays begun, whatever is looked at. */
+function useAnswer() {
+  const id = useActiveConversation()?.id ?? '';
+  const store = useChatStoreApi();
+  const [before] = useState(() => store.getState().composerReplyContext);
+  const isBegun = useChatStore(({ composerReplyContext: now }) => Boolean(now[id]) && now[id] !== before[id]);
+  return { isBegun, callOff: () => isBegun && store.getState().setComposerReplyContext(id, before[id] ?? null) };
+}
+type Answer = ReturnType<typeof useAnswer>;
+
 function Gallery({ attachments, entries, first }: { attachments: Attachments; entries: PreviewEntry[]; first: number }) {
   const { width, height } = useWindowDimensions();
   const edges = useSafeAreaInsets();
@@ -100,12 +110,11 @@ function Gallery({ attachments, entries, first }: { attachments: Attachments; en
   const composer = useRef<MessageInputHandle>(null);
   const conversation = useActiveConversation();
   const userId = useUser()?.id;
-  const mayReply = conversation !== null && !onlyReads(conversation, userId);
-  const isReplying = useChatStore((state) => mayReply && Boolean(state.composerReplyContext[conversation.id]));
-  const setReplyContext = useChatStore((state) => state.setComposerReplyContext);
+  const answer = useAnswer();
+  const isReplying = answer.isBegun && conversation !== null && !onlyReads(conversation, userId);
   const goBack = useGoBack();
   const pressed = () => {
-    if (isReplying && conversation) setReplyContext(conversation.id, null);
+    if (isReplying) answer.callOff();
     else if (!hasOwnControls(current)) setBare(hasBars);
   };
 
@@ -159,7 +168,7 @@ function Gallery({ attachments, entries, first }: { attachments: Attachments; en
       />
       {hasBars && current && (
         <>
-          <Title message={current.message} />
+          <Title message={current.message} answer={answer} />
           <View style={[styles.bottom, isReplying && { display: 'none' }]}>
             {hasStrip && <PreviewStrip attachments={attachments} entries={entries} index={at} onChoose={turnTo} />}
             <PreviewActions
@@ -181,13 +190,13 @@ function Gallery({ attachments, entries, first }: { attachments: Attachments; en
 }
 
 /** Whose attachment it is, and from when. */
-function Title({ message }: { message: ChatMessage }) {
+function Title({ message, answer }: { message: ChatMessage; answer: Answer }) {
   const conversation = useActiveConversation();
   const isOwn = useUser()?.id === message.senderId;
   const { colors } = useTheme();
   const name = isOwn ? 'You' : conversation ? getParticipantName(conversation, message.senderId) : 'Media Preview';
   return (
-    <Bar title={name}>
+    <Bar title={name} answer={answer}>
       <QueltText FootnoteRegular numberOfLines={1} color={colors.figure_secondary}>
         {timeFormat(new Date(message.createdAt))}
       </QueltText>
@@ -195,15 +204,13 @@ function Title({ message }: { message: ChatMessage }) {
   );
 }
 
-function Bar({ title, children }: { title: string; children?: ReactNode }) {
+function Bar({ title, answer, children }: { title: string; answer?: Answer; children?: ReactNode }) {
   const { colors } = useTheme();
   const { top } = useSafeAreaInsets();
   const goBack = useGoBack();
-  const conversation = useActiveConversation();
-  const setReplyContext = useChatStore((state) => state.setComposerReplyContext);
   /** Unlike the way back it also drops the answer that was begun here. */
   const close = () => {
-    if (conversation) setReplyContext(conversation.id, null);
+    answer?.callOff();
     goBack();
   };
   return (

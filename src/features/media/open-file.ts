@@ -5,6 +5,7 @@ import type { Attachments } from '@/messaging/media/attachments';
 import { log } from '@/platform/basics/log';
 import { pathOfFile } from '@/platform/disk/file-address';
 import { documents } from '@/platform/outside/documents';
+import { cameUp } from '@/platform/screen/early-press';
 import { alerts } from '@/platform/system/alerts';
 
 const isMarkdown = ({ name, type }: MessageMedia) => /\.(md|markdown)$/i.test(name) || type.includes('markdown');
@@ -24,6 +25,8 @@ function received(address: string | undefined, item: MessageMedia, complaint = c
 
 export async function openFile(attachments: Attachments, message: ChatMessage, item: MessageMedia) {
   const tab = documents.windowFor({ name: item.name, mimeType: item.type });
+  // It lies before this window: a second press was for the first one.
+  cameUp();
   const file = received(await attachments.downloadMedia(message, item), item);
   if (!file) return tab?.close();
   try {

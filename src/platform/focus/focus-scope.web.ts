@@ -114,6 +114,9 @@ function leave(box: HTMLElement, before: () => HTMLElement | undefined) {
 
 // Both of these act before anybody can see the box: who is quick types into what they see.
 
+/** Where the keyboard was before a box that closes now. One that opens in its place gives it back there. */
+let handedOn: (() => HTMLElement | undefined) | undefined;
+
 /**
  * Brings the keyboard into a box above the screen, keeps it there (Tab goes round, in a menu the arrow keys too) and back to
  * where it was when the box closes. Of several open boxes the last has the keyboard.
@@ -125,7 +128,10 @@ export function useFocusScope(ref: RefObject<View | null>, isOpen: boolean, keys
     const before = document.activeElement;
     // What was pressed may have lost the focus already, by being switched off until this is over.
     const from = before === document.body && !wasPointer ? pressedByKey : before;
-    const find = from instanceof HTMLElement && from !== document.body ? placeOf(from) : undefined;
+    const place = from instanceof HTMLElement && from !== document.body ? placeOf(from) : handedOn;
+    // A button that was pressed by mouse has no use for keys.
+    const isPressed = wasPointer && !(before as Element | null)?.matches('input, textarea');
+    const find = isPressed ? () => fieldIn(document.body) ?? place?.() : place;
     open.push(box);
     giveName(box);
     let loading: MutationObserver | undefined;
@@ -164,8 +170,12 @@ export function useFocusScope(ref: RefObject<View | null>, isOpen: boolean, keys
       loading?.disconnect();
       document.removeEventListener('keydown', move, true);
       open.splice(open.indexOf(box), 1);
+      handedOn = find;
       // Once React has ended its work: it puts the focus back to where that found it.
-      if (find) queueMicrotask(() => leave(box, find));
+      queueMicrotask(() => {
+        handedOn = undefined;
+        if (find) leave(box, find);
+      });
     };
   }, [ref, isOpen, keys]);
 }

@@ -15,5 +15,8 @@ export function cameUp() {
   };
 }
 
+/** Another screen, or a panel, has come where one was. Phones hold presses up while they move it in. */
+export function changed() {}
+
 /** For the view around everything. Screen readers press without a touch. */
 export const firstTouches: ViewProps = { onStartShouldSetResponderCapture: () => Date.now() < readAt };

@@ -1,4 +1,5 @@
 import { Alert } from 'react-native';
+import { cameUp } from '../screen/early-press';
 import type { Alerts } from './alerts.types';
 
 export const alerts: Alerts = {
@@ -7,6 +8,7 @@ export const alerts: Alerts = {
     const wayOut = buttons?.length === 1 ? buttons[0] : buttons?.find(({ style }) => style === 'cancel');
     const cancelable = Boolean(options?.isOptional || wayOut || !buttons?.length);
     const marked = buttons?.map(({ isChosen, ...button }) => (isChosen ? { ...button, text: `${button.text} ✓` } : button));
+    cameUp();
     Alert.alert(title, message, marked, { cancelable, onDismiss: () => wayOut?.onPress?.() });
   },
   setPresenter: () => () => {},

@@ -67,7 +67,15 @@ export function MessageComposerEditPreview() {
 }
 
 const styles = StyleSheet.create({
-  banner: { flexDirection: 'row', alignItems: 'center', borderRadius: 10, overflow: 'hidden', marginHorizontal: 12, marginTop: 8 },
-  content: { flex: 1, minWidth: 0 },
+  banner: {
+    flexShrink: 1,
+    flexDirection: 'row',
+    alignItems: 'center',
+    borderRadius: 10,
+    overflow: 'hidden',
+    marginHorizontal: 12,
+    marginTop: 8,
+  },
+  content: { flex: 1, minWidth: 0, alignSelf: 'flex-start' },
   close: { width: 36, height: 36, marginRight: 4 },
 });

@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react';
-import { ActivityIndicator, Keyboard, type StyleProp, type ViewStyle } from 'react-native';
+import { ActivityIndicator, type StyleProp, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { whenIdle } from '@/platform/basics/clock';
 import { once } from '@/platform/basics/once';
+import { keyboard } from '@/platform/screen/keyboard';
 import { IconButton } from '@/ui/components/icons/IconButton';
 import { BottomSheetModal } from '@/ui/components/sheets/BottomSheetModal';
 import { later } from '@/ui/components/waiting/later';
@@ -44,7 +45,8 @@ export function MessageComposerAddMediaButton({ sources, allowMultiSelection = t
         aria-label="Add attachment"
         hitSlop={8}
         onPress={() => {
-          Keyboard.dismiss();
+          // With real keys the sheet gives the focus back to the field.
+          if (keyboard.isOnScreen) keyboard.dismiss();
           setOpen(true);
         }}
         style={[{ width: size, height: size, backgroundColor: colors.fills_primary }, style]}

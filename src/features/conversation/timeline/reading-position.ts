@@ -51,8 +51,8 @@ const REST_MS = 100;
 
 /**
  * Keeps the scroll position of a conversation, and is the only one to move its list. The position is either "at the newest row" or the rows
- * in view with their distance from the top. It holds while rows are added, removed or change their height, and while the list changes its
- * own size. While another screen covers the list nothing moves; what was asked for happens when it is visible again.
+ * in view with their distance from the lower edge, above which people write. It holds while rows are added, removed or change their height,
+ * and while the list changes its own size. While another screen covers the list nothing moves; what was asked for happens when it is visible again.
  */
 export class ReadingPosition {
   private readonly listRef: RefObject<FlashListRef<never> | null> = { current: null };
@@ -60,8 +60,8 @@ export class ReadingPosition {
   private scroller?: ListScroller;
   private reader?: ListReader;
   private isAtNewest = true;
-  /** the offset and the rows in view when the list was last measured */
-  private seen = { offset: 0, rows: [] as { id: string; top: number }[] };
+  /** the offset, the height and the rows in view when the list was last measured */
+  private seen = { offset: 0, height: 0, rows: [] as { id: string; top: number }[] };
   private newest?: string;
   /** Waits until the row is loaded and the list is visible. */
   private wish?: Wish;
@@ -115,7 +115,7 @@ export class ReadingPosition {
     const { reader, table } = this;
     if (!now || !reader) return;
     const { offset, height, fromNewest } = now;
-    this.seen = { offset, rows: table.between(offset, offset + height) };
+    this.seen = { offset, height, rows: table.between(offset, offset + height) };
     reader.onMove({ fromNewest, seen: () => table.between(offset, offset + height, 0.5).map(({ id }) => id) });
     // Nothing is loaded during a scroll: new rows would move its destination.
     if (this.way) return;
@@ -136,7 +136,10 @@ export class ReadingPosition {
     const now = this.measure();
     if (!now || !reader) return;
     this.newest = reader.newest;
-    if (!this.scroller.keepsRows) this.holdRows();
+    // A keyboard that comes up would cover the message that is being answered.
+    const covered = this.seen.height && this.seen.height - now.height;
+    if (!this.scroller.keepsRows) this.holdRows(covered);
+    else if (covered && !this.way) this.put(now.offset + covered);
     if (!this.grantWish()) {
       if (this.way) this.goOn(this.way);
       else if (this.isAtNewest && reader.reachesNewest) this.follow(newest !== undefined && newest !== reader.newest);
@@ -144,12 +147,12 @@ export class ReadingPosition {
     requestAnimationFrame(this.look);
   };
 
-  private holdRows() {
+  private holdRows(covered: number) {
     const { seen, table } = this;
     for (const { id, top } of seen.rows) {
       const now = table.topOf(id);
       if (now === undefined) continue;
-      if (now !== top) this.put(seen.offset + now - top);
+      if (now !== top || covered) this.put(seen.offset + now - top + covered);
       return;
     }
   }
@@ -157,7 +160,7 @@ export class ReadingPosition {
   private put(offset: number) {
     this.scroller?.scrollTo(offset);
     const now = this.measure();
-    if (now) this.seen = { offset: now.offset, rows: this.table.between(now.offset, now.offset + now.height) };
+    if (now) this.seen = { ...now, rows: this.table.between(now.offset, now.offset + now.height) };
   }
 
   /** Scrolls to the newest row, and follows what comes after it. */

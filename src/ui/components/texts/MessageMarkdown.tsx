@@ -11,7 +11,7 @@ type Props = {
   content: string;
   mentionColor?: ColorValue;
   textColor?: ColorValue;
-  /** A text with more lines is folded. */
+  /** A text with more lines is folded. One that is always cut ends with them, also where a long line breaks. */
   numberOfLines?: number;
   /** A longer text is always cut here. */
   maxCharacterCount?: number;
@@ -42,7 +42,7 @@ export const MessageMarkdown = memo(function MessageMarkdown(props: Props) {
   const color = textColor ?? colors.figure_gray;
   const mentionColor = props.mentionColor ?? (colorScheme === 'dark' ? colors.blue_300 : colors.primary_blue);
   const text = (
-    <Text style={[styles.text, { color }, isCode && styles.code]}>
+    <Text numberOfLines={maxCharacterCount && numberOfLines} style={[styles.text, { color }, isCode && styles.code]}>
       {runs.map((run, at) => (
         <Piece key={at} run={run} mentionColor={mentionColor} />
       ))}

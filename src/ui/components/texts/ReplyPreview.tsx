@@ -17,6 +17,7 @@ export type Quote = {
 
 const ACCENT = '#E57A09';
 const LONGEST = 144;
+const MOST_LINES = 3;
 
 /** A quote carries an address only for GIFs. Other pictures are files on the devices that have the message. */
 function pictureOf({ replyMedia, replyMediaIndex }: Quote): string | undefined {
@@ -50,7 +51,13 @@ export function ReplyPreview({ reply, picture: known, ownName, mentionColor, sty
           {replySenderName && replySenderName === ownName ? 'You' : replySenderName}
         </MivraText>
         {replyPreview ? (
-          <MessageMarkdown content={replyPreview} mentionColor={mentionColor} maxCharacterCount={LONGEST} readMore={false} />
+          <MessageMarkdown
+            content={replyPreview}
+            mentionColor={mentionColor}
+            maxCharacterCount={LONGEST}
+            numberOfLines={MOST_LINES}
+            readMore={false}
+          />
         ) : (
           <MivraText Subhead_strong color={colors.labels_secondary}>
             {label}
