@@ -25,9 +25,9 @@ import { type SignedInDevice, signedInDevice } from './signed-in-device';
 const atNewest: ConversationView = { scrollOffset: () => 0, onFirstUnread: () => {}, defer: (change) => change() };
 
 /** A device with keys that sends, hears and stores everything as the app does, without its screens. */
-export async function chattingDevice(server: RunningServer, email: string | undefined, deviceId: string) {
+export async function chattingDevice(server: RunningServer, email: string | undefined, deviceId: string, hasKeys = true) {
   const signedIn = await signedInDevice(server, email, deviceId);
-  await signedIn.on(() => settleKeys(signedIn.db, deviceId, () => {}));
+  if (hasKeys) await signedIn.on(() => settleKeys(signedIn.db, deviceId, () => {}));
   return startApp(signedIn);
 }
 

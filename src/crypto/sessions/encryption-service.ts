@@ -293,8 +293,10 @@ export class EncryptionService {
   /** Whether this device is the person's first one, and something is older than its keys: until then others could only write in clear text. */
   async isFromBeforeKeys(writtenAt: string | undefined): Promise<boolean> {
     const [own] = await this.db.select({ madeAt: signalIdentity.createdAt }).from(signalIdentity).limit(1);
-    if (!(Date.parse(writtenAt ?? '') < Date.parse(own?.madeAt ?? '') + SEEN_LATE_MS)) return false;
-    const others = and(eq(deviceKeys.userId, this.currentUserId), ne(deviceKeys.deviceId, this.currentDeviceId));
+    // What others wrote may be here before the first keys are made.
+    if (!own && (await this.identities.hasLocalIdentity())) return false;
+    if (own && !(Date.parse(writtenAt ?? '') < Date.parse(own.madeAt) + SEEN_LATE_MS)) return false;
+    const others = and(eq(deviceKeys.userId, this.currentUserId), own && ne(deviceKeys.deviceId, this.currentDeviceId));
     return (await this.db.$count(deviceKeys, others)) === 0;
   }
 
