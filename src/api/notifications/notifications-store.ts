@@ -27,7 +27,7 @@ export type InAppNotification = {
 
 /** How the ids of the lines begin that stand in place of messages which this device can't open. Only the device itself knows of those. */
 export const MISSING = 'missing:';
-const OWN_TYPES = ['MESSAGES_EARLIER', 'MESSAGE_AWAITED', 'MESSAGE_LOST', 'CORRECTION_LOST', 'CORRECTION_LATE'];
+const OWN_TYPES = ['MESSAGES_EARLIER', 'MESSAGE_AWAITED', 'MESSAGE_LOST', 'CORRECTION_LOST', 'TEXT_LATE'];
 const FLAGS = ['isRead', 'isViewed', 'isGroupChat'];
 const TIMES = ['messageTimestamp', 'createdAt', 'updatedAt'];
 /** in seconds; later ones are no dates */

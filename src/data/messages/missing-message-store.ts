@@ -29,6 +29,9 @@ const IS_HERE = `(CASE m.kind WHEN 'edit' THEN EXISTS (SELECT 1 FROM messages WH
 /** An edit is asked for once there is something to correct. */
 const IS_ASKED_FOR = `(kind <> 'edit' OR EXISTS (SELECT 1 FROM messages WHERE id = ${ITS_MESSAGE.replaceAll('m.id', 'missing_messages.id')}))`;
 
+/** Whoever is blocked would learn from the question that this device is on. */
+const IS_OF_BLOCKED = 'sender_id IN (SELECT contact_user_id FROM contacts WHERE is_blocked)';
+
 /**
  * What has arrived and can't be opened. Taking messages in costs nothing more for it: whatever is here by now counts as arrived, and is
  * struck off when somebody looks.
@@ -90,7 +93,7 @@ export class MissingMessageStore {
     this.instance.db
       .select()
       .from(missing)
-      .where(and(lte(missing.askAt, now), sql.raw(IS_ASKED_FOR)))
+      .where(and(lte(missing.askAt, now), sql.raw(IS_ASKED_FOR), sql.raw(`NOT ${IS_OF_BLOCKED}`)))
       .orderBy(asc(missing.id))
       .limit(limit)
       .execute();
@@ -100,7 +103,7 @@ export class MissingMessageStore {
     const [row] = await this.instance.db
       .select({ next: min(missing.askAt) })
       .from(missing)
-      .where(and(isNotNull(missing.askAt), sql.raw(IS_ASKED_FOR)));
+      .where(and(isNotNull(missing.askAt), sql.raw(IS_ASKED_FOR), sql.raw(`NOT ${IS_OF_BLOCKED}`)));
     return row?.next ?? null;
   }
 

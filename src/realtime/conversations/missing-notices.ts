@@ -9,7 +9,7 @@ import { isToldOf, type MissingMessages } from '../incoming/missing-messages';
 const TYPES: Partial<Record<MissingMessage['kind'], string>> = {
   earlier: 'MESSAGES_EARLIER',
   edit: 'CORRECTION_LOST',
-  late: 'CORRECTION_LATE',
+  late: 'TEXT_LATE',
 };
 
 /** The messages have come after all. */

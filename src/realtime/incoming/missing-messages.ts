@@ -123,6 +123,11 @@ export class MissingMessages {
     await (awaited && awaited.tries >= LATE_AFTER ? this.store.cameLate(id) : this.store.drop(id));
   }
 
+  /** The same for a whole message: its author could have written it only now. */
+  async cameLate({ tries, ...missing }: MissingMessage) {
+    if (tries >= LATE_AFTER) await this.keep([{ ...missing, id: editOf(missing.id), kind: 'late', tries, askAt: null }]);
+  }
+
   /** Whether a device was asked for the message a moment ago: its answer begins a new session, also when nobody needs the text any more. */
   isUnderWay = (messageId: string) => [...this.underWay.keys()].some((request) => request.startsWith(`${editOf(messageId)} `));
 

@@ -157,6 +157,7 @@ export class IncomingOpener {
       return result.wasOpened ? 'unreadable' : 'missing';
     }
     const { message, identity } = result;
+    if (missing && envelope.senderId === missing.senderId) await this.missing.cameLate(missing);
     if (!isBrought(message)) return 'read';
     if (!(await this.mayBring(envelope, message, identity, missing))) return missing ? 'waiting' : 'unreadable';
     const write = keep(message, message.writtenBy);

@@ -26,7 +26,7 @@ function timer(seconds: unknown) {
 const missing: Record<string, (from: string) => string> = {
   MESSAGE_AWAITED: (from) => `A message ${from} is still on its way here`,
   CORRECTION_LOST: () => 'The message above was corrected. The new text can’t be opened here',
-  CORRECTION_LATE: () => 'The message above was corrected. Its new text came only long after it',
+  TEXT_LATE: () => 'The text above came here long after it was written',
   MESSAGE_LOST: (from) => `A message ${from} can’t be opened here`,
 };
 
