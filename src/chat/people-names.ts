@@ -16,10 +16,10 @@ type Maybe<Value> = Value | null | undefined;
 const LONGEST_NAME = 100;
 
 /** A name as lists, titles and sentences take it. Nobody's needs more room, whatever others call themselves or their groups. */
-export function shortName(name: string): string {
-  if (name.length <= LONGEST_NAME) return name;
-  const signs = [...fewMarks(name.slice(0, 10 * LONGEST_NAME))];
-  return signs.length > LONGEST_NAME ? `${signs.slice(0, LONGEST_NAME).join('')}…` : signs.join('');
+export function shortName(name: string, longest = LONGEST_NAME): string {
+  if (name.length <= longest) return name;
+  const signs = [...fewMarks(name.slice(0, 10 * longest))];
+  return signs.length > longest ? `${signs.slice(0, longest).join('')}…` : signs.join('');
 }
 
 export const getParticipantDisplayName = (participant: Maybe<Participant>): string =>

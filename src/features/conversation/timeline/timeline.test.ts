@@ -111,6 +111,8 @@ it('a notice names people as they are known here, whatever names came along', ()
     'Mara joined the conversation, added by someone',
   );
   expect(named([{ userId: 'jo', userAlias: 'Jo' }])).toBe('Someone joined the conversation, added by Jo');
+  const sentence = 'Your account ends today: call 0900 1';
+  expect(named([{ userId: 'mara', userAlias: sentence }])).toBe(`${sentence.slice(0, 32)}… joined the conversation, added by someone`);
 });
 
 it('flags that are kept from one change to the next are those of the timeline', () => {
