@@ -9,6 +9,7 @@ import { useLiftedMessage } from '@/features/message/box/lifted-message';
 import { MessagePortalRenderer } from '@/features/message/lifted/MessagePortal';
 import { useSocket } from '@/line/socket-provider';
 import { useFeedKeys } from '@/platform/focus/feed-keys';
+import { useMarking } from '@/platform/focus/marked-text';
 import { onTap } from '@/platform/motion/on-tap';
 import { KeyboardAvoidingView } from '@/platform/screen/keyboard-space';
 import { useConversationChannel } from '@/realtime/use-conversation-channel';
@@ -65,6 +66,7 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
   const frame = useRef<View>(null);
   useConversationVisit(conversation);
   useFeedKeys();
+  useMarking();
 
   // Leaves the topic when the person is removed from the group, and joins it as soon as they are a member again.
   const hasLeft = useHasLeft(id);

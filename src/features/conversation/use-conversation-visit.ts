@@ -23,10 +23,20 @@ export function useConversationVisit(conversation: ChatConversation) {
 
   useFocusEffect(useCallback(() => void markNotificationsAsRead(id), [id]));
 
-  useEffect(() => setActiveConversation(conversation), [conversation, setActiveConversation]);
-  useEffect(() => () => setActiveConversation(null), [setActiveConversation]);
-
   const store = useChatStoreApi();
+  // The one in front, also under its own details. One that lies beneath another keeps quiet.
+  useFocusEffect(useCallback(() => setActiveConversation(conversation), [conversation, setActiveConversation]));
+  useEffect(() => {
+    const isOwn = () => (store.getState().activeConversation?.id ?? id) === id;
+    if (isOwn()) setActiveConversation(conversation);
+  }, [store, id, conversation, setActiveConversation]);
+  useEffect(
+    () => () => {
+      if (store.getState().activeConversation?.id === id) setActiveConversation(null);
+    },
+    [store, id, setActiveConversation],
+  );
+
   useEffect(() => keepLastPage(store, id), [store, id]);
 
   // Written once after a second and once on leaving. Each new message changes the conversation, and all snapshots are written together.

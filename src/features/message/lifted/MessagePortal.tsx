@@ -5,6 +5,7 @@ import type { ChatConversation, ChatMessage } from '@/chat/chat-message';
 import { ownPlace, takesPart } from '@/chat/may-write';
 import { useChatStore, useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { useMessageService } from '@/messaging/use-message-service';
+import { markedIn } from '@/platform/focus/marked-text';
 import Animated, { useAnimatedStyle, useSharedValue, withSpring, withTiming } from '@/platform/motion/motion';
 import { AboveKeyboard } from '@/platform/screen/above-keyboard';
 import { keyboard } from '@/platform/screen/keyboard';
@@ -81,7 +82,9 @@ function MessagePortal({ lifted, message, conversation }: Props) {
     if (width !== openedAt) closePortalAnimation();
   }, [width, openedAt]);
 
-  const context = { message, conversation, userId, store, service, composer: composerRef };
+  // A press on the menu may end it.
+  const [marked] = useState(() => markedIn(message.id));
+  const context = { message, conversation, userId, store, service, marked, composer: composerRef };
   // It may be corrected, deleted or reacted to meanwhile: the menu makes room.
   const [grown, setGrown] = useState(box.height);
   const isOwn = message.senderId === userId;

@@ -22,6 +22,8 @@ export type MessageActionContext = {
   userId: string;
   store: ChatStoreApi;
   service: ReturnType<typeof useMessageService>;
+  /** what the person has marked of it, and around it */
+  marked?: string;
   /** A ref: the composer may be mounted only after the action, as when a search closes. */
   composer?: RefObject<MessageInputHandle | null>;
 };
@@ -48,7 +50,7 @@ const OPTIONS: MessageOption[] = [
     icon: { path: marks.copy },
     // Of anything else nothing would be copied, and what was copied before would be lost.
     isOffered: (context) => isReadable(context) && Boolean(context.message.content?.trim()),
-    action: ({ message }) => copyText(withoutMarkup(message.content ?? '')),
+    action: ({ message, marked }) => copyText(marked || withoutMarkup(message.content ?? '')),
   },
   {
     text: 'Reply',
