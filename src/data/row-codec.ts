@@ -44,6 +44,8 @@ export function rowCodec<Table extends SQLiteTable>(table: Table) {
       return row as Row;
     },
     decode,
+    /** All columns in one text, the id among them. */
+    text: (row: Row): string => JSON.stringify(Object.fromEntries(encode(row, columns).map((value, at) => [columns[at]?.[1].name, value]))),
     /** A row as the sync client keeps it: all its columns in one text. */
     parse: ({ id, data }: { id: string; data: string }): Row => decode(Object.assign(JSON.parse(data), { id })),
   };

@@ -3,12 +3,13 @@ import { useMemo, useRef } from 'react';
 import type { ChatConversation } from '@/chat/chat-message';
 import { conversationKeys } from '@/data/conversations/conversation-queries';
 import type { Conversation, ConversationParticipant } from '@/data/schema/conversations';
-import { useDatabase } from '@/data/use-database';
+import { useDatabase, usePowerSync } from '@/data/use-database';
 import { useThrottledWatchedQuery } from '@/data/use-throttled-watched-query';
 import { log } from '@/platform/basics/log';
 import { type CreateConversationRequest, createConversation, getConversation, updateConversation } from '../requests/conversations-api';
 import { updateParticipant } from '../requests/participants-api';
 import { isUnanswered } from '../requests/unanswered';
+import { bringLate } from './late-conversation';
 import { setConversationSnapshot } from './snapshot-cache';
 
 /** The conversation as the server has it, for one that the device doesn't have yet. To be fetched ahead with `prefetchQuery`. */
@@ -45,6 +46,7 @@ type Options<Data, Input> = Omit<UseMutationOptions<Data, Error, Input>, 'mutati
 
 export function useCreateConversation(options: Options<ChatConversation, CreateConversationRequest> = {}) {
   const cache = useQueryClient();
+  const powerSync = usePowerSync();
   return useMutation({
     // Offline it fails at once, with a reason, instead of waiting without a word.
     networkMode: 'always',
@@ -53,6 +55,7 @@ export function useCreateConversation(options: Options<ChatConversation, CreateC
     mutationFn: async (request: CreateConversationRequest) => {
       const conversation = await createConversation(request);
       setConversationSnapshot(conversation.id, conversation);
+      void bringLate(powerSync, conversation.id);
       return conversation;
     },
     onSuccess: async (...result) => {

@@ -1,3 +1,4 @@
+import { bringLate } from '@/api/queries/late-conversation';
 import type { OwnDevice } from '@/device/own-device';
 import type { PushChannel, Reply } from '@/line/ask';
 import { conversationTopic, refusalText, topicsOf } from '@/line/topic-registry';
@@ -37,6 +38,7 @@ export class Post {
 
   /** The first message in a new conversation often wins the race against the conversation's row, which comes over the sync stream. */
   awaitRow(conversationId: string, onArrival: () => void) {
+    void bringLate(this.device.instance.powerSync, conversationId);
     const isThere = async () => (await this.device.conversations.getConversation(conversationId)) !== undefined;
     this.await(conversationId, 'conversations', isThere, onArrival);
   }

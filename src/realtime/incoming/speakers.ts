@@ -1,3 +1,4 @@
+import { bringLate } from '@/api/queries/late-conversation';
 import { isEncryptedPayload } from '@/crypto/payload-codec';
 import { rememberFriend, rememberGroup } from '@/data/conversations/friend';
 import type { OwnDevice } from '@/device/own-device';
@@ -30,6 +31,7 @@ export class Speakers {
         log.warn(`[Messages] ${senderId} has no place in the chat for two that ${id} names`);
         return 'elsewhere';
       };
+    void bringLate(this.device.instance.powerSync, conversationId);
     // The rows may come a moment later. Until then only those speak there who did before, or the first one in a new conversation.
     const heard = new Set(await messages.getOtherWriters(conversationId, userId));
     return (envelope) => {
