@@ -43,6 +43,8 @@ export async function openWorld({
   /** A browser of their own, which shares nothing with the others. */
   async function person(settings: Parameters<Browser['newContext']>[0] = {}): Promise<Person> {
     const context = await browser.newContext({ viewport: { width: 390, height: 780 }, locale: 'en-GB', ...settings });
+    // Scripts that tsx runs, such as the one that takes pictures of all screens, note the names of functions by this.
+    await context.addInitScript('globalThis.__name ??= (made) => made');
     await context.addInitScript(readsFirst, true);
     const page = await context.newPage();
     const problems: string[] = [];
