@@ -3,7 +3,7 @@ import { DefaultTheme, NavigationContainer } from '@react-navigation/native';
 import { type ReactNode, useEffect, useState } from 'react';
 import { StatusBar } from 'react-native';
 import { initialChatState } from '@/chat/store/chat-state';
-import { createChatStore } from '@/chat/store/chat-store';
+import { ChatStoreProvider, createChatStore } from '@/chat/store/chat-store';
 import { NEW_SHARE_KEY } from '@/chat/store/composer-keys';
 import type { PowerSyncInstance } from '@/data/database';
 import { CallHost } from '@/features/calls/CallHost';
@@ -86,7 +86,15 @@ export function AppContent({ powerSyncInstance }: { powerSyncInstance: PowerSync
     return shares.cleanup;
   }, []);
   return (
-    <Providers powerSyncInstance={powerSyncInstance} store={chatStore} onTop={<CallHost />}>
+    <Providers
+      powerSyncInstance={powerSyncInstance}
+      store={chatStore}
+      onTop={
+        <ChatStoreProvider store={chatStore}>
+          <CallHost />
+        </ChatStoreProvider>
+      }
+    >
       <Navigation>
         <AppNavigator onAuthInitialized={hideLaunchScreen} />
         <PortalHost name="message-portal" />
