@@ -30,7 +30,11 @@ const NO_CALL = {
   nativeAnswerInProgress: false,
 };
 
-export type CallState = typeof NO_CALL & { incomingCall: IncomingCall | null };
+export type CallState = typeof NO_CALL & {
+  incomingCall: IncomingCall | null;
+  /** The phone asks for the microphone, maybe behind its lock, where nobody sees that. */
+  asksForMicrophone: boolean;
+};
 
 const OVER = ['declined', 'cancelled', 'timeout', 'ended', 'failed'];
 
@@ -77,7 +81,7 @@ type ActiveCall = {
 export const callsOver = new Set<string>();
 
 /** At most one call in progress, and at most one that rings. */
-export const useCallStore = create<CallState>()(() => ({ ...NO_CALL, incomingCall: null }));
+export const useCallStore = create<CallState>()(() => ({ ...NO_CALL, incomingCall: null, asksForMicrophone: false }));
 
 const { getState, setState } = useCallStore;
 
@@ -121,6 +125,7 @@ export const callActions = {
     if (getState().incomingCall?.callId === callId) setState({ incomingCall: null });
   },
   receive: (event: CallEvent, ownId?: string) => setState((state) => afterEvent(state, event, ownId)),
+  setAsking: (asksForMicrophone: boolean) => setState({ asksForMicrophone }),
   setMuted: (isMuted: boolean) => setState({ isMuted }),
   setSpeaker: (isSpeakerOn: boolean) => setState({ isSpeakerOn }),
   setCallError: (callId: string, error: string) => callActions.receive({ type: 'failed', callId, error }),
@@ -141,6 +146,7 @@ export const useActiveCall = () =>
 export const useCallStatus = () => useCallStore((state) => state.callStatus);
 export const useIncomingCall = () => useCallStore((state) => state.incomingCall);
 export const useCallError = () => useCallStore((state) => state.errorMessage);
+export const useAsksForMicrophone = () => useCallStore((state) => state.asksForMicrophone);
 export const useIsInitiator = () => useCallStore((state) => state.isInitiator);
 /** @public */
 export const useCallType = () => useCallStore((state) => state.callType);

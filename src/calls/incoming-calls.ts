@@ -23,6 +23,7 @@ import { phoneCalls } from './phone-calls';
 const RINGS_FOR_MS = 45_000;
 /** How long answering is retried, so that a short break of the line doesn't cost the call. */
 const ANSWERS_WITHIN_MS = 10_000;
+const ASKED_AFTER_MS = 1000;
 
 const state = useCallStore.getState;
 const isRinging = (callId: string) => state().incomingCall?.callId === callId;
@@ -139,9 +140,21 @@ export function acceptCall(call: IncomingCall, callType: CallType = 'voice'): Pr
 
 export const isAnswering = (callId: string) => answers.has(callId);
 
+/** Somebody who is asked sees the question at once, unless the phone is locked. */
+async function mayTalk(needsCamera: boolean): Promise<boolean> {
+  const isPhone = Boolean(nativeCalls.system || nativeCalls.foregroundService);
+  const timer = setTimeout(() => callActions.setAsking(isPhone), ASKED_AFTER_MS);
+  try {
+    return await checkAndRequestCallPermissions(needsCamera);
+  } finally {
+    clearTimeout(timer);
+    callActions.setAsking(false);
+  }
+}
+
 async function accept(call: IncomingCall, callType: CallType): Promise<Answer> {
   const { callId, roomName, conversationId, initiatedBy: peerName, callActionToken } = call;
-  if (!(await checkAndRequestCallPermissions(callType === 'video'))) return 'refused';
+  if (!(await mayTalk(callType === 'video'))) return 'refused';
   phoneCalls.answering(callId);
   try {
     const credentials = await credentialsFor(callId, callActionToken);

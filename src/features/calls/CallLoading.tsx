@@ -1,13 +1,14 @@
 import { ActivityIndicator } from 'react-native';
 import { hangUp } from '@/calls/call-control';
-import { useIsInitiator } from '@/calls/call-store';
+import { useAsksForMicrophone, useIsInitiator } from '@/calls/call-store';
 import { QueltText } from '@/ui/design';
 import { CallMessage } from './CallMessage';
-import { CallControlButton } from './call-pieces';
+import { CallControlButton, UNLOCK } from './call-pieces';
 
 /** Stands in for a call that is on its way, and can be left like it. */
 export function CallLoading({ callId }: { callId: string }) {
-  const text = useIsInitiator() ? 'Starting call...' : 'Joining call...';
+  const isStarting = useIsInitiator();
+  const text = useAsksForMicrophone() ? UNLOCK : isStarting ? 'Starting call...' : 'Joining call...';
   return (
     <CallMessage
       label={text}

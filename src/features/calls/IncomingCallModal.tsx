@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { Animated, Easing, StyleSheet, useWindowDimensions, Vibration, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { IncomingCall } from '@/calls/call-records';
-import { useIncomingCall } from '@/calls/call-store';
+import { useAsksForMicrophone, useIncomingCall } from '@/calls/call-store';
 import { acceptCall, rejectCall } from '@/calls/incoming-calls';
 import { getInitials } from '@/chat/people-names';
 import { appState } from '@/platform/app/app-state';
@@ -14,7 +14,7 @@ import { Touchable } from '@/platform/screen/touchable';
 import { useDialog } from '@/ui/components/overlay/use-dialog';
 import { Avatar } from '@/ui/components/pictures/Avatar';
 import { GLYPHS, type GlyphName, QueltText, SPACING_16 } from '@/ui/design';
-import { CallGround, KeyboardRest } from './call-pieces';
+import { CallGround, KeyboardRest, UNLOCK } from './call-pieces';
 import { PulsingRings } from './PulsingRings';
 import { useGroupName } from './use-group-name';
 
@@ -39,6 +39,7 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
   const isFlat = width > height && height < 560;
   const insets = useSafeAreaInsets();
   const isStill = useReducedMotion();
+  const isAsked = useAsksForMicrophone();
   const [isChosen, setChosen] = useState(false);
   const isBusy = isChosen || isOver;
   // Whoever opens the phone for a call finds it there.
@@ -127,7 +128,7 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
             {initiatedBy || 'Unknown Caller'}
           </QueltText>
           <QueltText SubheadRegular numberOfLines={3} color="rgba(255, 255, 255, 0.7)" style={styles.kind}>
-            {group ? `Mivra voice call in ${group}` : 'Mivra voice call'}
+            {isAsked ? UNLOCK : group ? `Mivra voice call in ${group}` : 'Mivra voice call'}
           </QueltText>
         </KeyboardRest>
         <View style={styles.buttons}>

@@ -3,6 +3,8 @@ import { StatusBar, type StyleProp, StyleSheet, View, type ViewStyle } from 'rea
 import { Touchable } from '@/platform/screen/touchable';
 import { GLYPHS, type GlyphName, QueltText, useTheme } from '@/ui/design';
 
+export const UNLOCK = 'Unlock your phone and allow the microphone';
+
 type ButtonProps = {
   glyph: GlyphName;
   label: string;
