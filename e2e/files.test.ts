@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { readsFirst } from '../test/reads-first';
 import { attach } from './attach';
 import { makePhoto, makeSong } from './made-files';
 import { openWorld, type Person } from './world';
@@ -17,7 +18,9 @@ beforeAll(async () => {
   world = await openWorld({ storedAfterMs: 10_000 });
   folder = await mkdtemp(join(tmpdir(), 'mivra-files-'));
   const settings = { executablePath: process.env.CHROME_PATH, viewport: { width: 390, height: 780 } };
-  mara = await (await chromium.launchPersistentContext(join(folder, 'profile'), settings)).newPage();
+  const profile = await chromium.launchPersistentContext(join(folder, 'profile'), settings);
+  await profile.addInitScript(readsFirst, true);
+  mara = await profile.newPage();
   await mara.goto(world.address);
   await world.signIn(mara, 'Mara');
   jonas = await world.enter('Jonas');

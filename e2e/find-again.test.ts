@@ -160,7 +160,7 @@ test('a group is renamed, says who came and who left, and stays readable for who
   expect(await jonas.page.getByPlaceholder(/^Message /).count()).toBe(0);
   await jonas.page.reload();
   await jonas.page.getByText('You left the conversation, removed by Mara').waitFor();
-  await jonas.page.getByRole('article', { name: /I bring the map.*sent/ }).waitFor();
+  await jonas.page.getByRole('article', { name: /I bring the map.*(sent|delivered)/ }).waitFor();
 
   // Once they have seen enough of it, it goes from all their devices.
   const tablet = await world.enter('Jonas');

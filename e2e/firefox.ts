@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import { firefox, type Page } from 'playwright';
+import { readsFirst } from '../test/reads-first';
 
 const RELAY = fileURLToPath(new URL('./firefox-relay.mjs', import.meta.url));
 
@@ -25,6 +26,7 @@ export async function openFirefox() {
   });
   const context = await browser.newContext({ viewport: { width: 390, height: 780 }, locale: 'en-GB' });
   await context.addInitScript(typeAsPeopleDo);
+  await context.addInitScript(readsFirst, true);
   const problems: string[] = [];
   return {
     problems,
