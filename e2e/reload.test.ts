@@ -35,3 +35,26 @@ test('after a reload the open conversation stands before the database is open, a
     await world.close();
   }
 }, 120_000);
+
+test('after a reload texts leave at once, also while the service that keeps the chats in step doesn’t answer', async () => {
+  const world = await openWorld();
+  try {
+    const [{ page }, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
+    await open(page, 'Jonas');
+    await open(jonas.page, 'Mara');
+    await write(page, 'word 1');
+    await expect.poll(() => read(jonas.page, 'word')).toEqual(['word 1']);
+    // After so long it is no longer waited for.
+    await page.addInitScript(() => {
+      const later = window.setTimeout;
+      window.setTimeout = ((run: () => void, ms?: number, ...given: []) => later(run, ms === 5000 ? 100_000 : ms, ...given)) as never;
+    });
+    const letRowsThrough = world.server.controls.holdSyncStreams();
+    await page.reload();
+    await write(page, 'word 2');
+    await expect.poll(() => read(jonas.page, 'word')).toEqual(['word 1', 'word 2']);
+    letRowsThrough();
+  } finally {
+    await world.close();
+  }
+}, 60_000);

@@ -18,7 +18,10 @@ export function SocketProvider({ children }: { children: ReactNode }) {
   const value = useSyncExternalStore(connection.subscribe, connection.getState);
   const token = useUserToken();
   const userId = useUser()?.id;
-  const { devicesRepo: devices, connected: isSyncing } = usePowerSyncContext();
+  const { devicesRepo: devices, connected, connectionStatus, isReady, powerSync } = usePowerSyncContext();
+  // What this device knows from before is enough to chat: the stream takes seconds to start in Safari, and texts would wait for it.
+  const knowsEnough = connectionStatus === 'connecting' && isReady && powerSync.currentStatus?.hasSynced === true;
+  const isSyncing = connected || knowsEnough;
 
   useEffect(() => connection.setInputs({ token, userId, isSyncing, devices }), [connection, token, userId, isSyncing, devices]);
   useEffect(connection.start, []);
