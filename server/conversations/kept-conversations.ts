@@ -50,6 +50,16 @@ export const readKept = (store: Store, userId: string, participantId: string, un
     participantId,
   );
 
+/** What they have read while they were out stays read when they are back. */
+export const takeOverRead = (store: Store, conversationId: string, userId: string) =>
+  store.run(
+    `UPDATE conversation_participants AS place SET last_read_at = kept.data ->> 'last_read_at' FROM kept_rows AS kept
+     WHERE kept.user_id = ?1 AND kept.table_name = 'conversation_participants' AND kept.row_id = place.id
+     AND place.conversation_id = ?2 AND place.user_id = ?1 AND kept.data ->> 'last_read_at' > coalesce(place.last_read_at, '')`,
+    userId,
+    conversationId,
+  );
+
 export const isInvited = (store: Store, participantId: string, userId: string) =>
   store.get(
     `SELECT 1 FROM kept_rows WHERE user_id = ? AND table_name = 'conversation_participants' AND row_id = ? AND data ->> 'status' = 'pending'`,

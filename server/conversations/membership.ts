@@ -3,7 +3,7 @@ import { now } from '../accounts/sessions';
 import { forbidden, notFound } from '../rest/refusal';
 import type { Row, Store } from '../store/store';
 import { hasBlocked } from './blocks';
-import { dropConversation, isInvited, keepConversation, keepInvitation } from './kept-conversations';
+import { dropConversation, isInvited, keepConversation, keepInvitation, takeOverRead } from './kept-conversations';
 
 export type Participant = {
   id: string;
@@ -178,8 +178,10 @@ export class Membership {
       user_avatar: person.profile_picture,
       updated_at: now(),
     };
-    if (known) this.store.update('conversation_participants', known.id, place);
-    else
+    if (known) {
+      takeOverRead(this.store, conversation.id, userId);
+      this.store.update('conversation_participants', known.id, place);
+    } else
       this.store.insert('conversation_participants', {
         id: randomUUID(),
         conversation_id: conversation.id,

@@ -11,6 +11,8 @@ export type ConversationView = {
   defer(change: () => void): void;
 };
 
+type Arrivals = { userId: string; arrivedAt(messageId: string): number | undefined };
+
 /** so far back the reader is left alone when something new comes */
 const SCROLLED_BACK = 100;
 
@@ -22,7 +24,7 @@ export class ShownConversations {
   /** told of all that is shown, also when nobody has the conversation open */
   onShow: (conversationId: string, messages: ChatMessage[]) => void = () => {};
 
-  constructor(private readonly device: Pick<Showing, 'store' | 'shown'> & { userId: string }) {}
+  constructor(private readonly device: Pick<Showing, 'store' | 'shown'> & Arrivals) {}
 
   /** The conversation is on the screen until the returned function is called, or another screen takes its place. */
   open(conversationId: string, view: ConversationView): () => void {
@@ -74,7 +76,7 @@ export class ShownConversations {
   private arrive(arrivals: ChatMessage[], isFollowed: boolean) {
     const conversationId = arrivals[0]?.conversationId;
     if (!conversationId) return;
-    const { store, userId } = this.device;
+    const { store, userId, arrivedAt } = this.device;
     this.onArrival(conversationId, arrivals);
     const show = () => this.show(conversationId, arrivals);
     const view = this.viewOf(conversationId);
@@ -85,7 +87,9 @@ export class ShownConversations {
     if (ofOthers.length < news.length && (isFollowed || !isReadingBack)) return this.showOwn(arrivals);
     if (isReadingBack) {
       show();
-      for (const _ of ofOthers) store.getState().incrementUnreadWhileScrolledUp(conversationId);
+      // After a broken connection the server hands over again what may have been read long since.
+      for (const _ of ofOthers.filter(({ id }) => arrivedAt(id) !== undefined))
+        store.getState().incrementUnreadWhileScrolledUp(conversationId);
       return;
     }
     view.defer(show);

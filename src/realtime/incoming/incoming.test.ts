@@ -9,7 +9,7 @@ import { newId } from '@/platform/basics/ids';
 import { settings } from '@/platform/basics/settings';
 import { type RunningServer, startServer } from '../../../server/start';
 import { request } from '../../../server/test-person';
-import { type ChattingDevice, chattingDevice, secondTab } from '../../../test/chatting-device';
+import { type ChattingDevice, chattingDevice, restart, secondTab } from '../../../test/chatting-device';
 import { toldMessages } from '../conversations/told-messages';
 
 let server: RunningServer;
@@ -369,6 +369,20 @@ test.each([
   await vi.waitFor(() => expect(shown(jonas)).toContain(text), 5000);
   expect(jonas.store.getState().hasLoadedHistory[chat]).toBe(offset > 0);
   close();
+});
+
+test('whoever reads far back after a reload is told of what is new, and not of what comes once more', async () => {
+  const closeHers = mara.openConversation(chat);
+  await say('seen before the reload');
+  await vi.waitFor(async () => expect((await texts(jonas)).at(-1)).toBe('seen before the reload'));
+  jonas = await restart(jonas);
+  const close = jonas.openConversation(chat, { scrollOffset: () => 500, onFirstUnread: () => {}, defer: (change) => change() });
+  jonas.goOnline();
+  await vi.waitFor(() => expect(shown(jonas)).toContain('seen before the reload'), 5000);
+  await say('news');
+  await vi.waitFor(() => expect(shown(jonas)).toContain('news'), 5000);
+  expect(jonas.store.getState().unreadCountWhileScrolledUp[chat]).toBe(1);
+  for (const end of [close, closeHers]) end();
 });
 
 test('of what the server lists, only that is shown which the device has read itself', async () => {

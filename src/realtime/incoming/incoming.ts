@@ -125,6 +125,7 @@ export class Incoming {
       .catch((failure) => log.warn('[E2E] Who belongs there could not be remembered:', failure));
 
     const messages = [...envelopes.keys()].flatMap((id) => fresh.get(id) ?? known.get(id) ?? []);
+    this.device.noteArrivals([...fresh.keys()]);
     show(messages);
     this.tellOf(fresh, conversationId);
     return { messages, waiting: new Set([...waiting, ...early].map(({ id }) => id)) };
@@ -149,7 +150,6 @@ export class Incoming {
   private tellOf(fresh: Map<string, ChatMessage>, conversationId: string) {
     if (!fresh.size) return;
     void this.applyEarly();
-    this.device.noteArrivals([...fresh.keys()]);
     this.device.otherTabs.tell({ conversationId, arrived: [...fresh.keys()] });
     events.emit('textsStored', { userId: this.device.userId, conversationId, messages: [...fresh.values()] });
   }

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createConversation } from '@/api/requests/conversations-api';
 import { addParticipants, updateConversationParticipantStatus } from '@/api/requests/participants-api';
+import { unreadCounts } from '@/data/conversations/unread';
 import { clock } from '@/platform/basics/clock';
 import { settings } from '@/platform/basics/settings';
 import { type RunningServer, startServer } from '../../../server/start';
@@ -91,4 +92,19 @@ test('whoever comes back to a group sees what was corrected there meanwhile', as
     await mara.on(() => mara.service.editMessage(id, 'on Monday'));
   });
   await soon(async () => expect(await amina.device.messages.getMessage(id)).toMatchObject({ content: 'on Monday', isEdited: true }));
+}, 60_000);
+
+test('what somebody read while they were out of a group stays read when they are back', async () => {
+  await say('the key is under the mat', amina);
+  const unread = async () => (await unreadCounts(amina.powerSync, amina.userId).execute()).find(({ id }) => id === group)?.count ?? 0;
+  await soon(async () => expect(await unread()).toBeGreaterThan(0));
+  await whileOut(async () => {
+    await soon(async () => expect((await amina.device.conversations.getParticipant(group, amina.userId))?.status).toBe('left'));
+    const close = amina.openConversation(group);
+    await soon(async () => expect(await unread()).toBe(0));
+    close();
+    await soon(async () => expect(await amina.powerSync.getAll('SELECT * FROM ps_crud')).toEqual([]));
+  });
+  await soon(async () => expect((await amina.device.conversations.getParticipant(group, amina.userId))?.status).toBe('active'));
+  expect(await unread()).toBe(0);
 }, 60_000);
