@@ -3,6 +3,7 @@ import { openDatabase } from '../../../test/open-database';
 import { storeHistory } from './history';
 import type { MessageRecord } from './message-copies';
 import { MessageRepository } from './message-repository';
+import { storeSent } from './unsent-messages';
 
 let device: Awaited<ReturnType<typeof openDatabase>>;
 let repo: MessageRepository;
@@ -250,4 +251,21 @@ it('writes one receipt for each reader, and refuses a broken list of reactions w
   const reaction = { messageId: id('m'), userId: 'ada', emoji: '👍', conversationId };
   await expect(repo.createBulkReactions([reaction, { ...reaction, emoji: '' }])).rejects.toThrow('Invalid reaction: ');
   expect(await repo.getReactionsForMessage(id('m'))).toEqual([]);
+});
+
+it('marks as sent what the server has taken in another order than it was written, as a repeated text after a newer one', async () => {
+  const me = { userId: 'me', deviceId: 'here' };
+  const own = { senderId: me.userId, senderDeviceId: me.deviceId, status: 'sending' as const };
+  for (const name of ['older', 'newer', 'waiting']) await repo.upsertMessage(record(name, own));
+  const sent = [
+    { id: id('older'), createdAt: at(9), status: 'sent' as const },
+    { id: id('newer'), createdAt: at(8), status: 'sent' as const },
+  ];
+  await storeSent(device.powerSync, me, conversationId, sent);
+  const rows = await repo.getMessagesByIds(['older', 'newer', 'waiting'].map(id));
+  expect(rows.sort((a, b) => (a.createdAt < b.createdAt ? -1 : 1)).map((row) => [row.id, row.status])).toEqual([
+    [id('newer'), 'sent'],
+    [id('older'), 'sent'],
+    [id('waiting'), 'sending'],
+  ]);
 });

@@ -123,7 +123,6 @@ export async function storeSent(
 ): Promise<Map<string, string>> {
   const dates = new Map<string, string>();
   const sentDates = sent.map(({ createdAt }) => createdAt);
-  invariant(isRising(sentDates), 'The server takes messages in the order in which they were written.');
   await powerSync.writeTransaction(async (tx) => {
     await tx.executeBatch(
       messageRows.changeSql,

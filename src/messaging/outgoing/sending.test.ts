@@ -390,3 +390,16 @@ test.each<[response: { code?: string; reason?: string }, onScreen: string, inSto
   if (message) await mara.on(() => mara.service.retryMessage(message));
   await arrived(text);
 });
+
+test('words that wait for a forwarded message leave when that was refused and is deleted', async () => {
+  const push = vi.spyOn(Topic.prototype, 'push').mockResolvedValue({ status: 'error', response: { code: 'INTERNAL_ERROR' } });
+  const input = { conversationId: chat, type: 'text' as const };
+  const forward = newId();
+  await expect(mara.on(() => mara.service.sendMessage({ ...input, id: forward, content: 'no joke' }))).rejects.toThrow();
+  await mara.on(() => mara.service.sendMessage({ ...input, content: 'do you know this one?', follows: forward }));
+  push.mockRestore();
+  await mara.on(() => mara.service.retryPendingMessages());
+  expect(find(mara, 'do you know this one?')).toMatchObject({ status: 'sending' });
+  await mara.on(() => mara.service.deleteMessage(forward, false));
+  await arrived('do you know this one?');
+});
