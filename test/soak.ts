@@ -183,7 +183,9 @@ async function lacking(place: Place, chat: Chat): Promise<string[]> {
 async function readByAll(person: Person, chats: Chat[]) {
   const isMissing = async (chat: Chat) => {
     const own = new Set(chat.byAuthor.get(person));
-    const lacked = await Promise.all(chat.members.flatMap(({ places }) => places.map((place) => lacking(place, chat))));
+    // Whoever starts afresh at this moment has closed their database: their next one is looked at then.
+    const look = (place: Place) => lacking(place, chat).catch(() => chat.texts);
+    const lacked = await Promise.all(chat.members.flatMap(({ places }) => places.map(look)));
     return lacked.flat().some((text) => own.has(text));
   };
   const theirs = chats.filter(({ members }) => members.includes(person));

@@ -83,6 +83,8 @@ export class ExistingMessages {
         for (const change of overtaken) await this.changes.waiting.drop(change);
         await messages.hardDeleteMessage(messageId);
         hideMessages(this.device, message.conversationId, [messageId]);
+        // Words that were sent along with a forwarded message have waited for it.
+        void this.outbox.sendRest(message.conversationId);
         return 'done';
       }
       let waiting = undefined as WaitingChange | undefined;

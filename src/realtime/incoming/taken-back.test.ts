@@ -95,7 +95,12 @@ test('whoever comes back to a group sees what was corrected there meanwhile', as
 }, 60_000);
 
 test('what somebody read while they were out of a group stays read when they are back', async () => {
-  await say('the key is under the mat', amina);
+  const visit = amina.openConversation(group);
+  await say('where is the key?', amina);
+  const lastRead = async () => (await amina.device.conversations.getParticipant(group, amina.userId))?.lastReadAt;
+  await soon(async () => expect(await lastRead()).toBeTruthy());
+  visit();
+  await say('under the mat', amina);
   const unread = async () => (await unreadCounts(amina.powerSync, amina.userId).execute()).find(({ id }) => id === group)?.count ?? 0;
   await soon(async () => expect(await unread()).toBeGreaterThan(0));
   await whileOut(async () => {
