@@ -1,3 +1,4 @@
+import type { DriveTroubles } from './files/cloud-folders';
 import type { Runtime } from './runtime';
 
 /** What can go wrong, on purpose. Only for those who hold the running server in their own process. */
@@ -5,6 +6,8 @@ export class Controls {
   private refusals: { status: number; path: string }[] = [];
   private answersToLose = 0;
 
+  /** the clouds that stand in for people's own drives */
+  readonly drive: DriveTroubles = { isShared: false, answersAfterMs: 0, uploads: [] };
   private running?: Runtime;
 
   constructor(

@@ -20,7 +20,7 @@ import { Notifications } from './conversations/notifications';
 import { Reading } from './conversations/reading';
 import { threadTopic } from './conversations/threads';
 import { conversationTopic } from './conversations/topic';
-import { CloudFolders } from './files/cloud-folders';
+import { CloudFolders, type DriveTroubles } from './files/cloud-folders';
 import { StoredFiles } from './files/stored-files';
 import { graphqlEndpoint } from './graphql/endpoint';
 import { answerAddLinks, type Entrances } from './links/add-page';
@@ -63,7 +63,7 @@ export type RuntimeOptions = {
 };
 
 /** What goes wrong on purpose with REST changes. */
-type Faults = { refusalOf(path: string): number | undefined; losesAnswer(): boolean };
+type Faults = { refusalOf(path: string): number | undefined; losesAnswer(): boolean; drive: DriveTroubles };
 
 export type Runtime = {
   port: number;
@@ -266,7 +266,7 @@ async function answer(request: IncomingMessage, response: ServerResponse, desk: 
   const isChange = caller && method !== 'GET' && method !== 'HEAD';
   const status = isChange && faults.refusalOf(url.pathname);
   if (status) throw new Refusal(status, 'Refused on purpose.');
-  if (isCloud) return cloud.answer(request, response, caller as Caller, url.pathname);
+  if (isCloud) return cloud.answer(request, response, caller as Caller, url.pathname, faults.drive);
   if (!found) return answerGraphQL(request, response, caller as Caller);
   const result = await found.route.answer({
     params: found.params,

@@ -3,6 +3,7 @@ import { readdir, rename, rm, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { setTimeout } from 'node:timers/promises';
 import { answerJson, type Caller, decoded } from '../rest/http';
 import { badRequest, Refusal } from '../rest/refusal';
 
@@ -10,6 +11,15 @@ const PREFIX = '/cloud/';
 const ARRIVING = '.arriving-';
 /** Longer ones no file system takes. */
 const LONGEST_NAME = 200;
+
+/** What a real drive does now and then. */
+export type DriveTroubles = {
+  /** one drive for all, as for somebody with several accounts here */
+  isShared: boolean;
+  answersAfterMs: number;
+  /** what becomes of the next uploads: there is no room, whoever stands in between loses the answer, or nobody ever gives one */
+  uploads: ('full' | 'lost' | 'unanswered')[];
+};
 
 /**
  * Stands in for the cloud drive of the phone's owner: each person has a folder for what the app puts there. It knows names, sizes and
@@ -26,8 +36,9 @@ export class CloudFolders {
 
   isAddress = (path: string) => path.startsWith(PREFIX);
 
-  async answer(request: IncomingMessage, response: ServerResponse, { userId }: Caller, path: string) {
-    const folder = join(this.root, `of-${encodeURIComponent(userId)}`);
+  async answer(request: IncomingMessage, response: ServerResponse, { userId }: Caller, path: string, troubles: DriveTroubles) {
+    if (troubles.answersAfterMs) await setTimeout(troubles.answersAfterMs);
+    const folder = join(this.root, troubles.isShared ? 'of-all' : `of-${encodeURIComponent(userId)}`);
     mkdirSync(folder, { recursive: true });
     // One file holds each path whole, so that none leads out of the folder.
     const name = `=${path.slice(PREFIX.length)}`;
@@ -37,6 +48,11 @@ export class CloudFolders {
     if (request.method === 'GET' && name === '=') return answerJson(response, 200, { files: await listFiles(folder) });
     const file = join(folder, name);
     if (request.method === 'PUT') {
+      const trouble = troubles.uploads.shift();
+      if (trouble === 'full') {
+        request.resume();
+        throw new Refusal(507, 'There is no room left.');
+      }
       const arrival = join(folder, `${ARRIVING}${++this.arrivals}`);
       try {
         // An upload that breaks off leaves the former file.
@@ -45,6 +61,8 @@ export class CloudFolders {
       } finally {
         await rm(arrival, { force: true });
       }
+      if (trouble === 'lost') throw new Refusal(504, 'The drive took too long.');
+      if (trouble === 'unanswered') return;
       return answerJson(response, 200, {});
     }
     const found = await stat(file).catch(() => undefined);

@@ -26,6 +26,7 @@ export const isNeeded = ({ device, size }: BackupListEntry, later: BackupListEnt
 /** Brings back what the person's devices have backed up. A device that has come late has only the newest part of it, and may have the newest backup. */
 export class WholeHistory {
   private readonly passphrases = new Set<string>();
+  private listed: BackupListEntry[] | undefined;
   private readonly restored: BackupListEntry[] = [];
   /** those of other accounts that use the drive */
   private readonly foreign = new Set<string>();
@@ -34,7 +35,13 @@ export class WholeHistory {
 
   addPassphrase = (passphrase: string) => void this.passphrases.add(passphrase);
 
-  newest = async (): Promise<BackupListEntry | undefined> => (await (await loadBackupService()).listBackups(this.userId))[0];
+  /** Asked once: some drives take long for each answer. */
+  private async list() {
+    this.listed ??= await (await loadBackupService()).listBackups(this.userId);
+    return this.listed;
+  }
+
+  newest = async (): Promise<BackupListEntry | undefined> => (await this.list())[0];
 
   /** Goes on where it was when another passphrase was needed. */
   async bringBack({ signal, onProgress }: Running): Promise<Return> {
@@ -42,7 +49,7 @@ export class WholeHistory {
     const locked: Locked[] = [];
     let completed: BackupProgress | undefined;
     let failed: BackupProgress | undefined;
-    for (const backup of await service.listBackups(this.userId)) {
+    for (const backup of await this.list()) {
       if (this.foreign.has(backup.path) || !isNeeded(backup, [...this.restored, ...locked.map((other) => other.backup)])) continue;
       let end: BackupProgress | undefined;
       const report = (progress: BackupProgress) => {
