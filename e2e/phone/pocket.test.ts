@@ -4,11 +4,10 @@ import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { expect, it } from 'vitest';
 import { signIn, soon } from '../../server/test-person';
-import type { AppState } from '../../src/platform/app/app-state.types';
 import type { clock as Clock } from '../../src/platform/basics/clock';
 import type { Start } from './native/host';
 import type { Phone, System } from './phone';
-import { canBeRung, openPhones, pushOf, systems, write } from './phones';
+import { canBeRung, openPhones, pushOf, putAway, systems, write } from './phones';
 
 async function attach(phone: Phone, what: string) {
   await phone.press('Add attachment');
@@ -19,13 +18,6 @@ async function attach(phone: Phone, what: string) {
 
 /** The oldest systems that the app runs on: nothing may be lost there either. */
 const OLDEST = { android: '24', ios: '16.4' };
-
-/** Ends when the scripts have heard of it. */
-async function putAway(phone: Phone) {
-  phone.show('background');
-  const { appState } = phone.module<{ appState: AppState }>('src/platform/app/app-state.ts');
-  await soon(() => expect(appState.current()).toBe('background'));
-}
 
 it.concurrent('an iPhone still sends what had no line before the app was updated', async () => {
   const phones = await openPhones('ios');
