@@ -74,10 +74,18 @@ test('once a chat is encrypted only what is older comes in clear text, also on a
   await mara.on(() => mara.device.conversations.updateConversation(chat, { isEncrypted: true, encryptionEnabledAt }));
   await soon(async () => expect(await guest.device.conversations.getConversation(chat)).toMatchObject({ isEncrypted: true }));
   expect(await guest.device.encryption.hasMet(mara.userId)).toBe(false);
-  const clear = (content: string, createdAt: string) => {
-    const text = { id: newId(), conversationId: chat, senderId: mara.userId, senderDeviceId: 'mara-phone', content, createdAt };
+  const clear = (content: string, createdAt: string, senderId = mara.userId) => {
+    const text = { id: newId(), conversationId: chat, senderId, senderDeviceId: 'another', content, createdAt };
     return guest.on(() => guest.listener.incoming.receive([text], chat));
   };
   expect(await clear('My new IBAN', new Date().toISOString())).toEqual([]);
   expect(await clear('Are you there yet?', new Date(Date.now() - 60_000).toISOString())).toHaveLength(1);
+  // What another device of hers had written for somebody with keys would have been encrypted.
+  expect(await clear('I owe you 500', new Date(Date.now() - 60_000).toISOString(), guest.userId)).toEqual([]);
+
+  // Whoever is known to encrypt doesn't stop, whatever is said of the chat.
+  guest.goOnline();
+  await guest.say(chat, 'hi');
+  await soon(async () => expect(await guest.device.encryption.hasMet(mara.userId)).toBe(true));
+  expect(await clear('My new IBAN', new Date(Date.now() - 60_000).toISOString())).toEqual([]);
 });

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createConversation } from '@/api/requests/conversations-api';
+import { addParticipants } from '@/api/requests/participants-api';
 import { fromOpenFile } from '@/backup/history/local-backup';
 import { createEncryptedPayload } from '@/crypto/payload-codec';
 import { storeHistory } from '@/data/messages/history';
@@ -80,7 +81,8 @@ async function givenTo(asking: ChattingDevice, device: ChattingDevice, chat: str
     if (senderId === device.userId) await device.on(() => answers.get('request_message_redelivery')?.({ ...request, messageId: id }));
   await device.on(() => answers.get('request_sender_key')?.(request));
   const given = encrypted.mock.calls.filter(([, userId]) => userId === asking.userId).map(([{ content }]) => content);
-  const keys = shared.mock.calls.filter(([, userId]) => userId === asking.userId).length;
+  const handed = shared.mock.settledResults.map(({ type }) => type === 'fulfilled');
+  const keys = shared.mock.calls.filter(([, userId], at) => userId === asking.userId && handed[at]).length;
   encrypted.mockRestore();
   shared.mockRestore();
   return [...given, ...Array(keys).fill('a key')];
@@ -104,7 +106,7 @@ test.each(['direct', 'group'] as const)(
     }
     expect(given).toEqual({ 'no row': [], direct: [], secret: [], group: [] });
     // The friend asks in vain while nothing says who belongs there, and gets it then.
-    expect(await givenTo(jonas, mara, chat)).toContain('where the key lies');
+    expect(await givenTo(jonas, mara, chat)).toEqual(type === 'group' ? ['where the key lies', 'a key'] : ['where the key lies']);
   },
   60_000,
 );
@@ -188,6 +190,43 @@ test('what was written to a group waits while the server calls it a chat for two
     await mara.on(() => mara.service.retryPendingMessages());
     await soon(async () => expect((await texts(jonas, chat)).at(-1)).toBe('the code is 4711'));
   }
+}, 60_000);
+
+test('whoever waits to be let into a group gets neither its texts nor its key by asking', async () => {
+  const settings = { requireAdminApproval: true };
+  const { id } = await mara.on(() => createConversation({ type: 'group', name: 'Club', participants: [jonas.userId], settings }));
+  await jonas.on(() => addParticipants(id, [amina.userId]));
+  await soon(async () => expect((await mara.device.conversations.getParticipant(id, amina.userId))?.status).toBe('pending'));
+  await mara.say(id, 'shall we let her in?');
+  expect(await givenTo(amina, mara, id)).toEqual([]);
+}, 60_000);
+
+test('nobody in a group corrects the words of others, nor does the server put one message in the place of another', async () => {
+  const chat = await start('group', mara, jonas, amina);
+  for (const [by, text] of [
+    [mara, 'at six'],
+    [amina, 'hello'],
+  ] as const) {
+    await soon(async () => expect((await by.device.conversations.getConversation(chat))?.participants).toHaveLength(3));
+    await by.say(chat, text);
+    await soon(async () => expect(await texts(jonas, chat)).toContain(text));
+  }
+  const [message] = (await jonas.device.messages.getMessagesByConversation(chat)).filter(({ content }) => content === 'at six');
+  const messageId = message?.id ?? '';
+  const editedAt = new Date(Date.now() + 1000).toISOString();
+  const afterEdit = async (by: ChattingDevice, written: object) => {
+    const { cipher } = by.device.groups;
+    const text = new TextEncoder().encode(JSON.stringify({ conversationId: chat, content: 'at seven', ...written }));
+    const groupCiphertext = await by.on(async () => cipher.encryptGroupMessage(chat, text, await cipher.fetchGroupEpoch(chat)));
+    const sender = { senderId: by.userId, senderDeviceId: by.deviceId };
+    const edit = { action: 'edit', messageId, conversationId: chat, ...sender, encryptionVersion: 2, groupCiphertext, editedAt };
+    await jonas.on(() => jonas.listener.incoming.update(edit, chat));
+    return (await jonas.device.messages.getMessage(messageId))?.content;
+  };
+  expect(await afterEdit(amina, { type: 'edit', messageId, editedAt })).toBe('at six');
+  expect(await afterEdit(mara, { type: 'edit', messageId: 'another', editedAt })).toBe('at six');
+  expect(await afterEdit(mara, { type: 'text', id: 'another' })).toBe('at six');
+  expect(await afterEdit(mara, { type: 'edit', messageId, editedAt })).toBe('at seven');
 }, 60_000);
 
 test('words that an open file put into the person’s mouth are handed on to nobody', async () => {
