@@ -4,6 +4,10 @@ import '@/platform/system/links';
 import { Entrance } from './Entrance';
 import { isFirstVisit, loadApp } from './load-app.web';
 
+// A browser would show a dropped file in place of the app.
+for (const name of ['dragover', 'drop'] as const)
+  window.addEventListener(name, (event) => event.dataTransfer?.types.includes('Files') && event.preventDefault());
+
 /** The browser loads the way in first. For whoever needs it the app itself comes while they read and type there. */
 export function Root() {
   const [App, setApp] = useState<ComponentType>();

@@ -18,6 +18,9 @@ export const ConversationEditScreen = () => (
   <WithConversation title="Edit Conversation">{(conversation, own) => <Form conversation={conversation} own={own} />}</WithConversation>
 );
 
+/** The server keeps no more. */
+const LONGEST_DESCRIPTION = 1000;
+
 const editable = ({ name, description, requireAdminApproval }: ChatConversation) => ({
   name: name ?? '',
   description: description ?? '',
@@ -52,7 +55,10 @@ function Form({ conversation, own }: { conversation: ChatConversation; own: Chat
       {/* A long description grows, and stays in sight while it is written. */}
       <KeyboardAvoidingView behavior="padding" style={styles.screen}>
         <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={[styles.page, { paddingBottom: bottom + SPACING_24 }]}>
-          <SettingsCard title={isGroup ? 'Group Info' : 'Conversation Info'}>
+          <SettingsCard
+            title={isGroup ? 'Group Info' : 'Conversation Info'}
+            note={values.description.length >= LONGEST_DESCRIPTION ? 'A description has room for 1,000 characters.' : undefined}
+          >
             <View style={styles.row}>
               <RowDisc glyph="person-2-fill" />
               <TextInput
@@ -72,6 +78,7 @@ function Form({ conversation, own }: { conversation: ChatConversation; own: Chat
                 placeholderTextColor={colors.figure_secondary}
                 multiline
                 numberOfLines={3}
+                maxLength={LONGEST_DESCRIPTION}
                 value={values.description}
                 onChangeText={(description) => set({ description })}
                 style={[field, styles.lines]}

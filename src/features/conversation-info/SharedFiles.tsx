@@ -64,7 +64,7 @@ export function SharedFiles() {
   const { colors } = useTheme();
   if (!attachments || isPending || !shared.length) return <TabNote text="No files yet" isLoading={isPending} />;
   return (
-    <View style={[styles.list, { backgroundColor: colors.fill_secondary }]}>
+    <View style={[styles.list, { backgroundColor: colors.fill_primary }]}>
       {shared.map(({ message, item }) => (
         <Touchable key={item.id} onPress={() => void openFile(attachments, message, item)} style={styles.row}>
           <View style={[styles.badge, { backgroundColor: colors.fill_quaternary }]}>

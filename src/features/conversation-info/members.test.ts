@@ -5,7 +5,7 @@ import { isMember, sortMembers, statusText } from './members';
 const person = (userId: string, status: string | null, contact?: string) =>
   ({ userId, userAlias: userId, status, contact: contact && { alias: contact } }) as unknown as ChatParticipant;
 
-it('lists the person first, then members, the invited and those who left, each by the name that the person knows', () => {
+it('lists the person first, then those who wait, members and those who left, each by the name that the person knows', () => {
   const people = [
     person('Zoë', 'left'),
     person('Ivo', null),
@@ -19,10 +19,10 @@ it('lists the person first, then members, the invited and those who left, each b
   const listed = sortMembers(people, 'Me').map((one) => [one.userId, statusText(one), isMember(one)]);
   expect(listed).toEqual([
     ['Me', 'Pending', true],
+    ['Udo', 'Pending', true],
     ['Émile', 'Active', true],
     ['Fritz', 'Active', true],
     ['Bea', 'Active', true],
-    ['Udo', 'Pending', true],
     ['Ada', 'Left', false],
     ['Ivo', '', true],
     ['Zoë', 'Left', false],

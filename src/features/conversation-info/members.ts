@@ -5,9 +5,9 @@ import { compareNames } from '@/platform/basics/compare-names';
 /** Whoever left keeps their place in the list, but belongs to the conversation no longer. */
 export const isMember = ({ status }: ChatParticipant) => status !== 'left' && status !== 'deleted';
 
-const rankOf = ({ status }: ChatParticipant) => ['active', 'pending'].indexOf(status ?? '') >>> 0;
+const rankOf = ({ status }: ChatParticipant) => ['pending', 'active'].indexOf(status ?? '') >>> 0;
 
-/** The person themselves, then who takes part, who is invited and who has left, each by name. */
+/** The person themselves, then who waits for an answer, who takes part and who has left, each by name. */
 export function sortMembers(participants: ChatParticipant[], ownUserId: string | undefined): ChatParticipant[] {
   return participants
     .map((participant) => ({

@@ -17,10 +17,11 @@ export const ownParticipant = (item: ChatConversation, userId: string | undefine
 /** What the person has put away, or has left. */
 export const isInArchive = (item: ChatConversation, userId: string | undefined) => isListed(item, userId ?? '', 'archived');
 
-/** A conversation without messages stands where the person came to it. */
+/** A conversation without messages stands where the person came to it. A notice, as of a pin, counts as it does for the time in its row. */
 function newsAt(item: Item, userId?: string) {
   const own = ownParticipant(item, userId);
-  return askedAt(item, own) ?? timeOf(item.lastMessage?.createdAt ?? own?.joinedAt);
+  const noticedAt = (item.latestNotification?.messageTimestamp ?? 0) * 1000;
+  return askedAt(item, own) ?? Math.max(timeOf(item.lastMessage?.createdAt ?? own?.joinedAt), noticedAt);
 }
 
 export const byNewestMessage = (items: Item[], userId?: string) =>

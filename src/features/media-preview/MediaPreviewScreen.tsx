@@ -180,8 +180,8 @@ function Gallery({ attachments, entries, first }: { attachments: Attachments; en
           </View>
         </>
       )}
-      {conversation && (
-        <KeyboardAvoidingView behavior="padding" style={[styles.bottom, !isReplying && { display: 'none' }]}>
+      {isReplying && (
+        <KeyboardAvoidingView behavior="padding" style={styles.bottom}>
           <MessageInputV2 ref={composer} conversation={conversation} onSend={goBack} />
         </KeyboardAvoidingView>
       )}

@@ -1,5 +1,5 @@
 import { useNavigation } from '@react-navigation/native';
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useStore } from 'zustand';
 import type { ChatMessage } from '@/chat/chat-message';
@@ -33,12 +33,16 @@ export function MediaGrid({ message, media }: Props) {
 
 function Grid({ attachments, message, media }: Props & { attachments: Attachments }) {
   const navigation = useNavigation();
-  const width = widthInWindow(useWindowDimensions().width);
+  const widest = widthInWindow(useWindowDimensions().width);
+  // Among the pins a message has less room than in its conversation.
+  const [room, setRoom] = useState(widest);
+  const width = Math.min(widest, room);
   const height = Math.round(width / getGridDimensions(media).containerAspectRatio);
   // Documents are read by their names, which need the width.
   const isList = !media.some(isViewed);
   const places = placeCells(media.length, width, height);
   const nameOf = useMediaName();
+  const uncounted = isList ? 0 : Math.max(0, media.length - MOST_CELLS);
 
   const gotoMediaPreview = (index: number) =>
     navigation.navigate(ROUTES.MEDIA_PREVIEW_SCREEN, {
@@ -56,11 +60,14 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
   };
 
   return (
-    <View style={{ width, height: isList ? undefined : height, gap: GAP }}>
+    <View
+      onLayout={({ nativeEvent }) => setRoom(Math.round(nativeEvent.layout.width))}
+      style={{ width: widest, maxWidth: '100%', height: isList ? undefined : height, gap: GAP }}
+    >
       {(isList ? media : media.slice(0, MOST_CELLS)).map((item, at) => (
         <Touchable
           key={item.id}
-          aria-label={nameOf(message, item)}
+          aria-label={uncounted && at === MOST_CELLS - 1 ? `${nameOf(message, item)}, and ${uncounted} more` : nameOf(message, item)}
           activeOpacity={0.8}
           onPress={() => handleMediaClick(at)}
           style={isList ? styles.document : [styles.cell, places[at]]}
@@ -73,9 +80,9 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
             isRow={isList}
             isSmall={media.length > 1}
           />
-          {!isList && at === MOST_CELLS - 1 && media.length > MOST_CELLS && (
-            <View style={styles.more}>
-              <MivraText Title1_medium color="#fff">{`+${media.length - MOST_CELLS}`}</MivraText>
+          {uncounted > 0 && at === MOST_CELLS - 1 && (
+            <View style={[styles.more, !isViewed(item) && styles.solid]}>
+              <MivraText Title1_medium color="#fff">{`+${uncounted}`}</MivraText>
             </View>
           )}
         </Touchable>
@@ -140,6 +147,8 @@ const styles = StyleSheet.create({
   cell: { position: 'absolute', overflow: 'hidden' },
   document: { borderRadius: CURVE, overflow: 'hidden' },
   more: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center', backgroundColor: 'rgba(0, 0, 0, 0.65)' },
+  // A document's name would be read through it.
+  solid: { backgroundColor: '#3A3A3C' },
   offer: {
     ...StyleSheet.absoluteFill,
     alignItems: 'center',

@@ -10,8 +10,13 @@ import { useGoBack } from '@/ui/components/headers/use-go-back';
 import { AddConversation } from './AddConversation';
 import { useSelectionOfScreen } from './use-selection';
 
-const REFUSED = 'Only admins add people to this group.';
-const isRefusal = (failure: unknown) => failure instanceof RequestError && failure.response?.status === 403;
+/** by the server's answer */
+const REASONS: Record<number, string> = {
+  403: 'Only admins add people to this group.',
+  404: 'You are no longer in this group.',
+};
+const reasonOf = (failure: unknown) =>
+  (failure instanceof RequestError && REASONS[failure.response?.status ?? 0]) || 'Check your connection and try again.';
 
 /** Picks more people for a conversation that exists. */
 export function AddConversationMembersScreen() {
@@ -31,7 +36,7 @@ export function AddConversationMembersScreen() {
       void cache.invalidateQueries({ queryKey: conversationKeys.list() });
       goBack();
     },
-    onError: (failure) => alerts.show("Couldn't add the members", isRefusal(failure) ? REFUSED : 'Check your connection and try again.'),
+    onError: (failure) => alerts.show("Couldn't add the members", reasonOf(failure)),
   });
   return (
     <ScreenFrame

@@ -37,6 +37,7 @@ export function ContactsList() {
     currentUser,
     existingDirectConversationUserIds,
     existingConversationParticipantIds,
+    isMemberSought,
   } = useAddConversationContext();
   const ownId = currentUser?.id;
   const isDirect = conversationType === 'direct';
@@ -91,7 +92,13 @@ export function ContactsList() {
         contentContainerStyle={{ flexGrow: 1, paddingBottom: bottom + SPACING_24 }}
         ListEmptyComponent={
           isSearch && isSearching ? null : (
-            <Nobody query={searchQuery.trim()} isDirect={isDirect} isOnline={isOnline} hasFailed={discovery.isError} />
+            <Nobody
+              query={searchQuery.trim()}
+              isDirect={isDirect}
+              isMember={isMemberSought}
+              isOnline={isOnline}
+              hasFailed={discovery.isError}
+            />
           )
         }
       />
@@ -99,9 +106,9 @@ export function ContactsList() {
   );
 }
 
-type NobodyProps = { query: string; isDirect: boolean; isOnline: boolean; hasFailed: boolean };
+type NobodyProps = { query: string; isDirect: boolean; isMember: boolean; isOnline: boolean; hasFailed: boolean };
 
-function Nobody({ query, isDirect, isOnline, hasFailed }: NobodyProps) {
+function Nobody({ query, isDirect, isMember, isOnline, hasFailed }: NobodyProps) {
   const navigation = useNavigation<NativeStackNavigationProp<RouteParams>>();
   const searchChats = () => {
     useHomeSearchText.setState({ text: query });
@@ -109,6 +116,10 @@ function Nobody({ query, isDirect, isOnline, hasFailed }: NobodyProps) {
   };
   if (!query)
     return <Blank glyph="magnifying-glass" title="Who are you looking for?" text="Type a name, a username or an e-mail address." />;
+  if (isMember)
+    return (
+      <Blank glyph="person-2-fill" title="Already in this group" text="Whoever you are looking for is a member, or has been invited." />
+    );
   if (!isOnline)
     return <Blank glyph="magnifying-glass" title="You are offline" text="Only your own contacts can be found until you are back." />;
   if (hasFailed)

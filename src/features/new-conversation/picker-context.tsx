@@ -5,7 +5,7 @@ import { useConversationQuery } from '@/api/queries/server-conversation';
 import type { ChatUser } from '@/chat/store/chat-state';
 import { useChatStoreApi, useConversations } from '@/chat/store/chat-store';
 import { log } from '@/platform/basics/log';
-import { directPartners, membersOf, preselect, toggleParticipant } from './picker-rules';
+import { directPartners, isMemberNamed, membersOf, preselect, toggleParticipant } from './picker-rules';
 import type { SelectableUser } from './selectable-user';
 import { useSelection } from './use-selection';
 
@@ -24,6 +24,8 @@ export type AddConversationContextValue = {
   currentUser: ChatUser | null;
   existingDirectConversationUserIds: Set<string>;
   existingConversationParticipantIds: Set<string>;
+  /** Whoever is looked for is in the conversation already. */
+  isMemberSought: boolean;
   showInvitees: boolean;
 };
 
@@ -83,6 +85,8 @@ export function AddConversationProvider({ conversationType, currentUser, showInv
     [conversations, userId, conversationType],
   );
   const existingConversationParticipantIds = useMemo(() => membersOf(group), [group]);
+  const sought = deferredSearchQuery.trim();
+  const isMemberSought = useMemo(() => sought !== '' && isMemberNamed(group, sought), [group, sought]);
   const value = useMemo(
     () => ({
       searchQuery,
@@ -94,6 +98,7 @@ export function AddConversationProvider({ conversationType, currentUser, showInv
       currentUser,
       existingDirectConversationUserIds,
       existingConversationParticipantIds,
+      isMemberSought,
       showInvitees,
     }),
     [
@@ -105,6 +110,7 @@ export function AddConversationProvider({ conversationType, currentUser, showInv
       currentUser,
       existingDirectConversationUserIds,
       existingConversationParticipantIds,
+      isMemberSought,
       showInvitees,
     ],
   );

@@ -1,5 +1,6 @@
-import type { ChatConversation } from '@/chat/chat-message';
+import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
 import { isListed } from '@/chat/is-listed';
+import { getParticipantDisplayName } from '@/chat/people-names';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
 import type { SelectableUser } from './selectable-user';
 
@@ -28,6 +29,14 @@ export function directPartners(conversations: ChatConversation[], userId: string
   return new Set(partners.filter((id) => id !== userId));
 }
 
+const isMember = ({ status }: ChatParticipant) => status !== 'left' && status !== 'deleted';
+
 /** Who has left can be added again, also after deleting what they had of the conversation. */
 export const membersOf = (conversation: ChatConversation | null | undefined) =>
-  new Set((conversation?.participants ?? []).filter(({ status }) => status !== 'left' && status !== 'deleted').map(({ userId }) => userId));
+  new Set((conversation?.participants ?? []).filter(isMember).map(({ userId }) => userId));
+
+/** Whether somebody who is in the conversation already has such a name. */
+export const isMemberNamed = (conversation: ChatConversation | null | undefined, query: string) =>
+  (conversation?.participants ?? []).some(
+    (one) => isMember(one) && `${getParticipantDisplayName(one)} ${one.userAlias ?? ''}`.toLowerCase().includes(query.toLowerCase()),
+  );

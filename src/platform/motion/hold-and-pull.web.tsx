@@ -189,8 +189,8 @@ const held = (isFinger ? { userSelect: 'none', WebkitTouchCallout: 'none' } : {}
 
 const styles = StyleSheet.create({
   held,
-  // Up and down the finger scrolls the list.
-  pulled: { ...held, touchAction: 'pan-y' } as object,
+  // Up and down the finger scrolls the list, and two of them enlarge the page.
+  pulled: { ...held, touchAction: 'pan-y pinch-zoom' } as object,
   opener: { position: 'absolute', top: 0, bottom: 0, marginHorizontal: 6, justifyContent: 'center' },
   sign: { width: 28, height: 28, borderRadius: 14, alignItems: 'center', justifyContent: 'center' },
   mark: { opacity: 0, alignItems: 'flex-start', justifyContent: 'center' },

@@ -91,7 +91,7 @@ export function SwipeRow({ ref, friction = 1, overshootFriction = 1, leftThresho
 
   const moved = useAnimatedStyle(() => ({ transform: [{ translateX: offset.get() }] }));
   return (
-    <GestureDetector gesture={pan} touchAction="pan-y">
+    <GestureDetector gesture={pan} touchAction="pan-y pinch-zoom">
       <View style={styles.row}>
         {isUsed && (
           <>

@@ -15,7 +15,7 @@ export function cameUp() {
   };
   hold();
   // A slow device draws it later.
-  const drawn = requestAnimationFrame(hold);
+  const drawn = globalThis.requestAnimationFrame?.(hold);
   return () => {
     cancelAnimationFrame(drawn);
     readAt = 0;

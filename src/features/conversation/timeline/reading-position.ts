@@ -206,7 +206,8 @@ export class ReadingPosition {
     const now = this.measure();
     if (!now || !wish) return now?.end;
     const row = this.table.boxOf(wish.id);
-    return row && Math.min(now.end, Math.max(0, row.top + row.height / 2 - now.height / 2));
+    // One that is higher than the list begins at its upper edge.
+    return row && Math.min(now.end, Math.max(0, row.top + Math.min(0, row.height - now.height) / 2));
   }
 
   /** Starts a scroll, or corrects it when its destination has moved. */

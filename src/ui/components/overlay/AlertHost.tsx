@@ -14,7 +14,7 @@ const toActions = (buttons: AlertButton[]): OverlayAction[] => {
   const look = { default: isChoice ? 'default' : 'primary', cancel: 'default', destructive: 'destructive' } as const;
   return buttons.map(({ text, style = 'default', isChosen, onPress }) => ({
     label: text,
-    style: isChosen ? 'primary' : look[style],
+    style: isChosen || (buttons.length === 1 && style === 'cancel') ? 'primary' : look[style],
     isChosen,
     onPress: () => onPress?.(),
   }));
