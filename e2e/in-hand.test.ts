@@ -1,5 +1,7 @@
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { attach } from './attach';
+import { makePhoto } from './made-files';
 import { pull } from './pull';
 import { open } from './talk';
 import { openWorld } from './world';
@@ -91,6 +93,76 @@ test('on a phone whoever answers and corrects sees what they write, and nothing 
   }
   expect(problems).toEqual([]);
 });
+
+test('with a mouse one types on after a photo and a call, and copies what is marked', async () => {
+  const { page, context, problems } = await world.enter('Amina', { viewport: { width: 1100, height: 780 } });
+  await context.grantPermissions(['clipboard-read', 'clipboard-write', 'microphone']);
+  const copied = () => expect.poll(() => page.evaluate(() => navigator.clipboard.readText()));
+  await open(page, 'Mara');
+  await send(page, 'One apple a day', 'Two pears', 'Three plums');
+  await field(page).click();
+  await attach(page, 'Select Photos & Videos', [await makePhoto(page, 1)]);
+  await page.keyboard.type('The lake');
+  await expect.poll(() => field(page).inputValue()).toBe('The lake');
+  await page.keyboard.press('Enter');
+
+  // An answer that was begun outlives a look at a photo.
+  await choose(page, /Two pears/, 'Reply');
+  await message(page, /The lake/)
+    .getByRole('button')
+    .first()
+    .click();
+  await page.getByRole('button', { name: 'Save' }).waitFor();
+  await page.mouse.click(550, 300);
+  await page.getByRole('button', { name: 'Save' }).waitFor({ state: 'detached' });
+  await page.keyboard.press('Escape');
+  await page.getByRole('group', { name: 'Answer' }).getByText('Two pears').waitFor();
+
+  // Marked over several messages, by a mouse that goes from the first to the last.
+  await page.reload();
+  const mark = async (from: string, to: string) => {
+    const endOf = async (text: string) => (await message(page, text).getByText(text).first().boundingBox()) ?? expect.fail(text);
+    const [first, last] = [await endOf(from), await endOf(to)];
+    await page.mouse.move(first.x + 1, first.y + first.height / 2);
+    await page.mouse.down();
+    await page.mouse.move(last.x + last.width / 2, last.y + last.height / 2, { steps: 5 });
+    await page.mouse.up();
+  };
+  await message(page, 'One apple').waitFor();
+  await page.waitForTimeout(500);
+  await mark('One apple a day', 'Three plums');
+  await page.keyboard.press('Control+c');
+  await copied().toMatch(/^One apple a day[\s\S]*Two pears[\s\S]*Three/);
+  // A mouse that begins on what is marked would carry it away.
+  await page.evaluate(() => getSelection()?.removeAllRanges());
+  await mark('One apple a day', 'One apple a day');
+  const marked = message(page, /One apple/).getByText('One apple a day');
+  await marked.click({ button: 'right', position: { x: 8, y: 8 } });
+  await page.getByRole('menuitem', { name: 'Copy' }).click();
+  await copied().toMatch(/^One( a(p(p(l(e)?)?)?)?)?$/);
+
+  // Whoever accepts a call by a double click talks, and types on after it.
+  const mara = await world.enter('Mara');
+  await open(mara.page, 'Amina');
+  await field(page).click();
+  await page.evaluate(() => Object.assign(window, { isHasty: true }));
+  await press(mara.page, 'Voice call');
+  const accept = page.getByRole('button', { name: 'Accept call' });
+  await accept.waitFor();
+  await page.waitForTimeout(1000);
+  const { x, y, width, height } = (await accept.boundingBox()) ?? expect.fail('Nobody calls.');
+  for (const pause of [300, 0]) {
+    await page.mouse.click(x + width / 2, y + height / 2);
+    await page.waitForTimeout(pause);
+  }
+  await page.getByRole('dialog').getByRole('timer').waitFor();
+  await page.waitForTimeout(500);
+  await press(page, 'Hang up');
+  await page.getByRole('button', { name: 'Hang up' }).waitFor({ state: 'detached' });
+  await page.keyboard.type(' and more');
+  await expect.poll(() => field(page).inputValue()).toBe(' and more');
+  expect(problems).toEqual([]);
+}, 120_000);
 
 test('in a wide window what is chosen takes the place of what was open, and the others have their badges', async () => {
   const [mara, jonas] = await Promise.all([world.enter('Mara', { viewport: { width: 1100, height: 780 } }), world.enter('Jonas')]);
