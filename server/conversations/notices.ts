@@ -28,7 +28,7 @@ const PINS = `SELECT 'pin:' || entry.number, entry.conversation_id,
     CASE entry.payload ->> 'action' WHEN 'pin' THEN 'MESSAGE_PINNED' ELSE 'MESSAGE_UNPINNED' END, entry.sender_id, person.alias AS name,
     entry.sender_id, person.alias, entry.payload ->> 'messageId', NULL, entry.received_at AS created_at
   FROM conversation_log AS entry JOIN users AS person ON person.id = entry.sender_id
-  WHERE entry.kind = 'update' AND entry.payload ->> 'action' IN ('pin', 'unpin')`;
+  WHERE entry.kind = 'update' AND entry.payload ->> 'action' IN ('pin', 'unpin') AND entry.only_device_id IS NULL`;
 
 /** The lines between the messages: who came, who left, and by whom, who has pinned what, and who lets messages delete themselves. */
 export class Notices {
