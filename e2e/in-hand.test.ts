@@ -164,6 +164,32 @@ test('with a mouse one types on after a photo and a call, and copies what is mar
   expect(problems).toEqual([]);
 }, 120_000);
 
+test('an old correction that is refused leaves whoever writes something else alone', async () => {
+  const { page, context, problems } = await world.enter('Mara');
+  // A slow line, at the end of which the server says no.
+  await context.routeWebSocket(/\/socket\/websocket/, (socket) => {
+    const server = socket.connectToServer();
+    socket.onMessage((frame) => {
+      const [joined, ref, topic, , payload] = typeof frame === 'string' ? JSON.parse(frame) : [];
+      if (payload?.action !== 'edit') return server.send(frame);
+      const refusal = { status: 'error', response: { code: 'EDIT_TIME_EXPIRED' } };
+      setTimeout(() => socket.send(JSON.stringify([joined, ref, topic, 'phx_reply', refusal])), 1500);
+    });
+  });
+  await page.reload();
+  await open(page, 'Jonas');
+  await send(page, 'See you at sevn');
+  await message(page, /sevn.*sent/).waitFor();
+  await choose(page, /sevn/, 'Edit');
+  await field(page).fill('See you at seven');
+  await press(page, 'Save');
+  await field(page).fill('Something else');
+  await page.getByText('Edit time limit exceeded.').waitFor();
+  await page.waitForTimeout(300);
+  expect(await field(page).inputValue()).toBe('Something else');
+  expect(problems).toEqual([]);
+});
+
 test('in a wide window what is chosen takes the place of what was open, and the others have their badges', async () => {
   const [mara, jonas] = await Promise.all([world.enter('Mara', { viewport: { width: 1100, height: 780 } }), world.enter('Jonas')]);
   const { page, problems } = mara;
