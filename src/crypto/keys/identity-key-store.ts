@@ -42,8 +42,8 @@ const UNDER_WAY_MS = 10_000;
 const shortlyBefore = () => idsFrom(clock.now() - UNDER_WAY_MS);
 
 /**
- * Whether an identity must not get again what was read before it came. For the writer's own devices that goes by when the text left: on one
- * of them all of it has been read.
+ * Whether a message was read under a former identity, and is withheld from this one. For the writer's own devices that goes by when the text
+ * left: on one of them all of it has been read.
  */
 export function isClosed({ closedUntil, changedAt }: Pick<TrustRow, 'closedUntil' | 'changedAt'>, messageId: string, leftAt?: number) {
   if (leftAt === undefined) return closedUntil !== null && messageId <= closedUntil;

@@ -402,7 +402,7 @@ export class EncryptionService {
   }
 
   /**
-   * Whoever writes has read what was written to them until shortly before. In a chat for two the answers on a session say so more exactly,
+   * Whoever writes has read what was written to them until shortly before: that is withheld from a later identity of theirs. In a chat for two the answers on a session say so more exactly,
    * but not of what the person's other devices have written.
    */
   noteHeard = (userId: string, deviceId: string, isInGroup: boolean) =>

@@ -323,7 +323,10 @@ test('only the clear word that somebody has no devices lets a text out unencrypt
     if (address.endsWith(`${amina.id}/devices`)) return Promise.reject(new RequestError('Network Error'));
     return get(address, options);
   });
-  await mara.say(id, 'Are you there?');
+  const e2eeAttachment = { key: 'secret key', iv: 'iv', digest: 'digest' };
+  const replyMedia = [{ id: 'photo', name: 'lake.jpg', type: 'image/jpeg', size: 1, url: '', metadata: { e2eeAttachment } }];
+  const replyInfo = { replyToMessageId: newId(), replyPreview: '', replyMediaIndex: 0, replyMedia };
+  await mara.on(() => mara.service.sendMessage({ conversationId: id, content: 'Are you there?', type: 'text', replyInfo }));
   expect(status()).toBe('sending');
   expect(pushed()).toEqual([]);
 
@@ -331,6 +334,9 @@ test('only the clear word that somebody has no devices lets a text out unencrypt
   await mara.on(() => mara.service.retryPendingMessages());
   expect(status()).toBe('sent');
   expect(JSON.stringify(pushed())).toContain('Are you there?');
+  // What was quoted is for those who have its keys.
+  expect(JSON.stringify(pushed())).toContain('lake.jpg');
+  expect(JSON.stringify(pushed())).not.toContain('secret key');
 
   // The server knows the conversation as encrypted: from now on there is no way back, also while nobody could read it.
   vi.spyOn(Topic.prototype, 'push').mockResolvedValueOnce({ status: 'error', response: { code: 'ENCRYPTION_REQUIRED' } });

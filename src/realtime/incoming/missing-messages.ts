@@ -83,8 +83,8 @@ export class MissingMessages {
   }
 
   /**
-   * Whoever wrote them sends them to this device alone. Those that wait for the key of their sender mostly open without that. Gives whether
-   * they could be written down.
+   * Writes down messages that didn't open here, whose authors are asked to encrypt them once more for this device. Those that wait for the key
+   * of their sender are asked for later, as they mostly open by themselves. Gives whether they could be written down.
    */
   note(envelopes: Envelope[], isWaiting = false) {
     const askAt = clock.now() + (isWaiting ? (PAUSES[0] as number) : 0);

@@ -32,9 +32,9 @@ type KeepMessage = (content: unknown, envelope: Envelope) => Write | undefined;
 type Writer = Pick<Envelope, 'id' | 'conversationId' | 'senderId'> & { senderDeviceId?: string | null };
 
 /**
- * Only from before the reader had keys, and never in a group, which always encrypts. A text of one's own other device was for the friend:
- * the friend's keys count. This device knows what it has written itself. Whoever is known to encrypt doesn't stop: the text would be
- * somebody else's. What is 'unproven' its author can send again, encrypted.
+ * Whether a clear text is what it says. Only in a chat for two, from before that was encrypted and this person had keys, and of somebody never
+ * met: whoever has encrypted doesn't stop, so the text would be somebody else's. One of the person's other devices wrote for the friend, whose
+ * keys count then; this device knows what it has written itself. What is 'unproven' its author can send again, encrypted.
  */
 async function judgeClearText(
   device: OwnDevice,

@@ -202,8 +202,8 @@ export class RecoveryEvents {
   }
 
   /**
-   * How far somebody has read what another device of the person has written, this one may know from the answers alone. Those from after they
-   * began to ask say nothing of it.
+   * Whether somebody has written since a message of another device of the person, and so has read it: then it is withheld from whoever has
+   * their keys now. What they have written since they began to ask says nothing of that.
    */
   private async isAnswered(message: Message, { requesterUserId, requesterDeviceId }: Omit<Request, 'conversationId'>) {
     const requester = `${requesterUserId} ${requesterDeviceId}`;
