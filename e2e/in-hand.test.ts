@@ -8,7 +8,7 @@ import { openWorld } from './world';
 
 let world: Awaited<ReturnType<typeof openWorld>>;
 beforeAll(async () => {
-  world = await openWorld();
+  world = await openWorld({ pullsToReload: true });
 });
 afterAll(() => world?.close());
 

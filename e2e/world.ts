@@ -10,8 +10,6 @@ const args = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-sync',
-  // as on phones, a finger that pulls a page down loads it anew
-  '--pull-to-refresh=1',
   // a test picture and a beep in place of camera and microphone, allowed without a question
   '--use-fake-device-for-media-stream',
   '--use-fake-ui-for-media-stream',
@@ -24,6 +22,8 @@ export type Person = { page: Page; context: BrowserContext; problems: string[] }
 type Hosted = Parameters<typeof hostWebBuild>[1] & {
   /** gives another address for the server, such as that of a slow line to it */
   reachedBy?: (url: string) => Promise<string>;
+  /** As on phones, a finger that pulls a page down loads it anew. A mouse's wheel doesn't turn round at once there. */
+  pullsToReload?: boolean;
 };
 
 /** A server, the client's host and a browser, with one window for each person who comes in. */
@@ -32,13 +32,17 @@ export async function openWorld({
   notificationService,
   compresses,
   reachedBy,
+  pullsToReload = false,
   ...options
 }: Parameters<typeof startServer>[0] & Hosted = {}) {
   const entrances: Entrances = {};
   const server: RunningServer = await startServer({ port: 0, entrances, ...options });
   const host = await hostWebBuild((await reachedBy?.(server.url)) ?? server.url, { cloudBackup, notificationService, compresses });
   entrances.webClient = host.url;
-  const browser: Browser = await chromium.launch({ executablePath: process.env.CHROME_PATH, args });
+  const browser: Browser = await chromium.launch({
+    executablePath: process.env.CHROME_PATH,
+    args: pullsToReload ? [...args, '--pull-to-refresh=1'] : args,
+  });
 
   /** A browser of their own, which shares nothing with the others. */
   async function person(settings: Parameters<Browser['newContext']>[0] = {}): Promise<Person> {
