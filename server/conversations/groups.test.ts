@@ -142,6 +142,9 @@ it('whoever comes back hears on all devices what was pinned, unpinned and correc
   const other = await goOnline(server, tablet);
   await soon(() => expect(heard(other)).toEqual(all));
   expect(heard(await goOnline(server, amina))).toEqual([]);
+  // What is repeated for somebody adds no line to anybody's chat.
+  const { notices } = (await mara.ask('GET', `/api/conversations/${group.id}/notices`)).body;
+  expect(notices.filter((notice: Record<string, string>) => /PINNED$/.test(notice.notificationType ?? ''))).toHaveLength(7);
 });
 
 it('says who came and who left, and by whom, to those who were there; an owner who leaves is followed by the admin', async () => {
