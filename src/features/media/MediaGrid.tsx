@@ -67,7 +67,9 @@ function Grid({ attachments, message, media }: Props & { attachments: Attachment
       {(isList ? media : media.slice(0, MOST_CELLS)).map((item, at) => (
         <Touchable
           key={item.id}
-          aria-label={uncounted && at === MOST_CELLS - 1 ? `${nameOf(message, item)}, and ${uncounted} more` : nameOf(message, item)}
+          aria-label={
+            uncounted && at === MOST_CELLS - 1 ? `${nameOf(message, item) ?? item.name}, and ${uncounted} more` : nameOf(message, item)
+          }
           activeOpacity={0.8}
           onPress={() => handleMediaClick(at)}
           style={isList ? styles.document : [styles.cell, places[at]]}
