@@ -109,10 +109,10 @@ test('with two accounts, three devices and a slow drive everybody gets their own
     await sees(phone, 'Backup Enabled');
     await press(phone, 'OK');
     await tablet.page.goto(world.address);
-    await sees(tablet, 'Your Backup Passphrase Was Changed');
+    await sees(tablet, 'Enter Your Current Backup Passphrase');
     await tablet.page.getByLabel('Backup Passphrase', { exact: true }).fill('quince jelly on rye');
     await press(tablet, 'Verify');
-    await tablet.page.getByText('Your Backup Passphrase Was Changed').waitFor({ state: 'detached', ...PATIENCE });
+    await tablet.page.getByText('Enter Your Current Backup Passphrase').waitFor({ state: 'detached', ...PATIENCE });
 
     // The phone gets a second account.
     await phone.page.goto(world.address);

@@ -281,6 +281,8 @@ test('accounts that share a drive get their own keys back, also from where an ea
     expect(await device.on(() => bootstrap.recoverWithPassphrase('correct horse'))).toBe(of === 1);
   }
   expect(await identityKey()).toBe(identities[1]);
+  // It goes once its owner's device has put one under their own name.
+  await vi.waitFor(async () => expect(await listCloudFolder(FOLDER)).toEqual([last]));
   expect((await newPhone(2)).getState()).toMatchObject({ isInitialized: true, needsKeyRecovery: false });
 });
 

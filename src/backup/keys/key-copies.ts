@@ -58,30 +58,34 @@ export class KeyCopies {
     return own.length || !hasFormer || !(await hasEverHadKeys()) ? own : [FORMER];
   }
 
-  /** The keys as they were last, of all that the passphrase opens. */
+  /** The keys as they were last, of all that the passphrase opens. An older Mivra on another device may still renew the former copy. */
   async open(passphrase: string): Promise<OpenedKeys | NotOpened> {
-    const found = await this.find();
-    if (!found.length) return 'none';
+    const { own, hasFormer } = await this.list();
+    const former = hasFormer && (await hasEverHadKeys()) ? [FORMER] : [];
+    if (!own.length && !former.length) return 'none';
     let isSilent = false;
-    let newest: OpenedKeys | undefined;
-    for (const name of found)
-      try {
-        const opened = await this.openOne(name, passphrase);
-        if (opened && opened.keys.exportedAt > (newest?.keys.exportedAt ?? 0)) newest = opened;
-      } catch (failure) {
-        log.warn('[KeyRecoveryService] Failed to restore keys from cloud:', failure);
-        isSilent ||= !(failure instanceof E2EError);
-      }
-    return newest ?? (isSilent ? 'silent' : 'refused');
+    for (const names of [own, former]) {
+      const opened: OpenedKeys[] = [];
+      for (const name of names)
+        try {
+          opened.push(...(await this.openOne(name, passphrase)));
+        } catch (failure) {
+          log.warn('[KeyRecoveryService] Failed to restore keys from cloud:', failure);
+          isSilent ||= !(failure instanceof E2EError);
+        }
+      const [newest] = opened.sort((one, other) => other.keys.exportedAt - one.keys.exportedAt);
+      if (newest) return newest;
+    }
+    return isSilent ? 'silent' : 'refused';
   }
 
-  private async openOne(name: string, passphrase: string): Promise<OpenedKeys | undefined> {
+  private async openOne(name: string, passphrase: string): Promise<OpenedKeys[]> {
     const file = await this.download(name);
     const opened = await this.backup.open(file, passphrase);
-    if (name !== FORMER) return opened;
-    if (!(await isOwnIdentity(opened.keys.identityKeyPair.pubKey))) return undefined;
+    if (name !== FORMER) return [opened];
+    if (!(await isOwnIdentity(opened.keys.identityKeyPair.pubKey))) return [];
     await keyValue.write(KNOWN_FORMER, toBase64(extractSaltFromFile(file)));
-    return opened;
+    return [opened];
   }
 
   seal = async (key: PassphraseKey): Promise<SealedKeys> => ({
@@ -112,9 +116,10 @@ export class KeyCopies {
     const { own, hasFormer } = await this.list();
     const isThere = own.includes(nameFor(await ownId(), key.salt));
     if (!isThere && own.length) return 'changed';
-    if (isThere && !(await keyValue.read(outdated))) return 'current';
-    await this.upload(await seal(key));
-    await keyValue.remove(outdated);
+    if (!isThere || (await keyValue.read(outdated))) {
+      await this.upload(await seal(key));
+      await keyValue.remove(outdated);
+    }
     await this.replaceFormer(hasFormer);
     return 'current';
   }
@@ -147,7 +152,7 @@ export class KeyCopies {
     const stored = await getPassphraseKey();
     const known = stored && nameFor(await ownId(), stored.salt);
     for (const name of own) {
-      const opened = name === known ? undefined : await this.openOne(name, passphrase).catch(() => undefined);
+      const [opened] = name === known ? [] : await this.openOne(name, passphrase).catch(() => []);
       if (opened) return opened.passphraseKey;
     }
     return undefined;

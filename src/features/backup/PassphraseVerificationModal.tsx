@@ -6,7 +6,7 @@ import { KeySheet, KeySheetError, KeySheetHead, PassphraseField, passphraseError
 
 type Props = {
   visible: boolean;
-  /** It was changed on another device: the new one is asked for. */
+  /** Another device has set one since, mostly a new one: that is asked for. */
   isChanged?: boolean;
   /** Answers whether the passphrase is right. Whoever owns the sheet then hides it. */
   onVerified: (passphrase: string) => Promise<boolean>;
@@ -48,10 +48,10 @@ function VerificationForm({ isChanged = false, onVerified, onDismiss, isLoading 
       <KeySheetHead
         icon={SHIELD}
         badge={colors.primary_blue}
-        title={isChanged ? 'Your Backup Passphrase Was Changed' : 'Verify Your Backup Passphrase'}
+        title={isChanged ? 'Enter Your Current Backup Passphrase' : 'Verify Your Backup Passphrase'}
         description={
           isChanged
-            ? 'You have set a new one on another device. Enter it below, and the backups of this device open with it too.'
+            ? 'Another device of yours has renewed the backup of your keys. Enter the passphrase that you use there, and the backups of this device open with it too.'
             : 'To make sure you still remember your backup passphrase, please enter it below.'
         }
       />
