@@ -95,6 +95,17 @@ test('people see who is here, who writes, and how far a message has come', async
   close();
 });
 
+test('what was delivered on one device is so on the other one too, though it hears of that before it has the message', async () => {
+  const close = tablet.openConversation(chat);
+  for (const text of ['from the phone', 'and once more']) {
+    await jonas.say(chat, text);
+    const isDelivered = { content: text, deliveredAt: expect.any(String) };
+    await vi.waitFor(async () => expect(await stored(tablet)).toContainEqual(expect.objectContaining(isDelivered)), 5000);
+    await vi.waitFor(() => expect(tablet.store.getState().messages[chat]).toContainEqual(expect.objectContaining(isDelivered)), 5000);
+  }
+  close();
+});
+
 test('a message that comes again is not opened again, also when its text is gone', async () => {
   const closes = [mara.openConversation(chat), jonas.openConversation(chat)];
   const id = await say('once');
