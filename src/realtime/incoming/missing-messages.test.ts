@@ -482,6 +482,15 @@ test('whoever is blocked learns from no answer that a phone is on', async () => 
   await vi.waitFor(() => expect(looked).toHaveBeenCalled());
   await mara.on(() => wait(500));
   expect(answered).not.toHaveBeenCalled();
+  // Nor from a question for what nobody could open.
+  const asks = vi.spyOn(mara.device.groups.distribution, 'requestMessageRedelivery');
+  const hello = (await jonas.device.messages.getMessagesByConversation(chat))[0] as Message;
+  const { message } = await jonas.on(() => createEncryptedPayload(jonas.device.encryption, { ...hello, id: newId() }, mara.userId));
+  const recipients = message.recipients.map((entry) => ({ ...entry, ciphertext: 'spoilt' }));
+  await mara.on(() => mara.listener.incoming.receive([{ ...message, recipients }], chat));
+  await vi.waitFor(async () => expect(await mara.listener.incoming.missing.get(message.id)).toBeDefined());
+  await mara.on(() => wait(500));
+  expect(asks).not.toHaveBeenCalled();
   // Who reads her new words knows it anyway.
   await mara.say(chat, 'good evening');
   await has(jonas, 'hello', 'good evening');
