@@ -283,3 +283,21 @@ test('whoever was asked about a device that isn’t theirs is still asked after 
   };
   expect([await isTrusted(marasTablet), await isTrusted(hidden)]).toEqual([true, false]);
 }, 60_000);
+
+test('whoever has compared numbers with a friend is asked about their new device also after signing out and in', async () => {
+  await verify(mara, jonas);
+  mara = await startAfresh(server, mara);
+  devices.push(mara);
+  await goOnline(mara);
+  await soon(async () => expect(await mara.device.conversations.getConversation(chat)).toBeDefined());
+  const hidden = await stranger('jonas');
+  void mara.say(chat, 'Only for you');
+  const waiting = async () =>
+    (await newIdentities(mara.powerSync, mara.userId).execute()).flatMap(({ userId, isWithheld }) => (isWithheld ? userId : []));
+  await soon(async () => expect(await waiting()).toEqual([jonas.userId]));
+  await mara.on(() => wait(500));
+  expect(await texts(hidden)).not.toContain('Only for you');
+  await agree(mara, hidden);
+  await mara.on(mara.service.retryPendingMessages);
+  await soon(async () => expect(await texts(jonas)).toEqual(['hello', 'Only for you']));
+}, 60_000);
