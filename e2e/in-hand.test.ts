@@ -45,6 +45,14 @@ test('on a phone whoever answers and corrects sees what they write, and nothing 
   }
   expect(loads, 'pulled down').toBe(0);
 
+  // Two fingers enlarge whatever they lie on.
+  const gestures = await page.getByText('Jonas', { exact: true }).evaluate((name) => {
+    const found: string[] = [];
+    for (let box: Element | null = name; box; box = box.parentElement) found.push(getComputedStyle(box).touchAction);
+    return found;
+  });
+  expect(gestures.filter((one) => !/auto|manipulation|pinch-zoom/.test(one))).toEqual([]);
+
   await open(page, 'Jonas');
   const list = ['For Sunday:', ...'bread cheese apples map water knife rope tent stove lamp'.split(' ')].join('\n- ');
   await send(page, list, ...Array.from({ length: 12 }, (_, at) => `Thought ${at + 10}`));
@@ -117,6 +125,14 @@ test('with a mouse one types on after a photo and a call, and copies what is mar
   await page.getByRole('button', { name: 'Save' }).waitFor({ state: 'detached' });
   await page.keyboard.press('Escape');
   await page.getByRole('group', { name: 'Answer' }).getByText('Two pears').waitFor();
+
+  // A file that is dropped beside everything doesn't take the app's place.
+  const isKept = () => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(['x'], 'x.txt'));
+    return !document.body.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+  };
+  expect(await page.evaluate(isKept)).toBe(true);
 
   // Marked over several messages, by a mouse that goes from the first to the last.
   await page.reload();

@@ -27,6 +27,13 @@ it('the question whether somebody comes back to a group stands where it was aske
   expect([row.previewText, row.previewTimestamp]).toEqual([expect.stringContaining('join'), Date.UTC(2026, 0, 1, 0, 7)]);
 });
 
+it('a chat in which something was pinned stands where the time in its row says', () => {
+  const noticed = { ...chat('pinned in', 1), latestNotification: { messageTimestamp: Date.UTC(2026, 0, 1, 0, 7) / 1000 } };
+  const list = sortHomeList([chat('older', 5), noticed as ConversationWithNotifications, chat('newer', 9)], 'me');
+  expect(list.map(({ name }) => name)).toEqual(['newer', 'pinned in', 'older']);
+  expect(list.map((item) => deriveRow(item, null, 'me').previewTimestamp)).toEqual([9, 7, 5].map((minute) => Date.parse(at(minute))));
+});
+
 it('a new group without messages stands where the person came to it', () => {
   const participants = [{ userId: 'me', joinedAt: at(7) }];
   const group = { ...chat('group'), participants } as unknown as ConversationWithNotifications;

@@ -4,7 +4,7 @@ import { createChatStore } from '@/chat/store/chat-store';
 import type { Contact } from '@/data/schema/people';
 import type { DeviceContact } from '@/features/contacts/contact-config';
 import { invitableContacts } from './invitable-contacts';
-import { directPartners, MOST_MEMBERS, membersOf, preselect, toggleParticipant } from './picker-rules';
+import { directPartners, isMemberNamed, MOST_MEMBERS, membersOf, preselect, toggleParticipant } from './picker-rules';
 import { fromContact, fromHit, type SelectableUser, toSections } from './selectable-user';
 
 const user = (id: string) => ({ id }) as SelectableUser;
@@ -61,6 +61,12 @@ it('whoever has a chat with the person isn’t offered for a new one, unless it 
   expect([...directPartners(chats, 'me')]).toEqual(['bo']);
   expect([...membersOf(chats[2])]).toEqual(['me', 'eve']);
   expect(membersOf(undefined).size).toBe(0);
+  const participants = [
+    { userId: 'a', userAlias: 'Jonas', status: 'active' },
+    { userId: 'b', userAlias: 'Amina', status: 'left' },
+  ];
+  const sought = (name: string) => isMemberNamed({ participants } as never, name);
+  expect([sought('jon'), sought('Amina'), sought('Eve')]).toEqual([true, false, false]);
 });
 
 it('the address book offers those who aren’t contacts yet, found by name or first number', () => {
