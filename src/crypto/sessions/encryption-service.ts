@@ -60,6 +60,8 @@ export type DecryptedMessage<P extends Payload = Payload> = {
 
 /** so long others may take somebody for keyless who has just got keys */
 const SEEN_LATE_MS = 600_000;
+/** so long after the first sign-in everything from before it has come */
+const FIRST_DAY_MS = 86_400_000;
 
 const OWN_TEXTS = new TextEncoder().encode('MivraOwnTexts');
 
@@ -295,7 +297,8 @@ export class EncryptionService {
     const [own] = await this.db.select({ madeAt: signalIdentity.createdAt }).from(signalIdentity).limit(1);
     // What others wrote may be here before the first keys are made.
     if (!own && (await this.identities.hasLocalIdentity())) return false;
-    if (own && !(Date.parse(writtenAt ?? '') < Date.parse(own.madeAt) + SEEN_LATE_MS)) return false;
+    const madeAt = own ? Date.parse(own.madeAt) : clock.now();
+    if (!(Date.parse(writtenAt ?? '') < madeAt + SEEN_LATE_MS) || clock.now() > madeAt + FIRST_DAY_MS) return false;
     const others = and(eq(deviceKeys.userId, this.currentUserId), own && ne(deviceKeys.deviceId, this.currentDeviceId));
     return (await this.db.$count(deviceKeys, others)) === 0;
   }

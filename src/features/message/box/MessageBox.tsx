@@ -6,6 +6,7 @@ import { getMessagePreviewText } from '@/chat/message-preview';
 import { useMessageStatus } from '@/chat/message-status';
 import { getParticipantName } from '@/chat/people-names';
 import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
+import { clock } from '@/platform/basics/clock';
 import { countBigEmojis } from './emoji-text';
 import { MessageBoxBubble } from './MessageBoxBubble';
 import { MessageBoxContainer } from './MessageBoxContainer';
@@ -57,7 +58,7 @@ export function MessageBoxProvider({
     const isDeleted = Boolean(message.deletedAt);
     const hasMedia = Boolean(message.media?.length) && !isDeleted;
     const senderName = activeDM ? getParticipantName(activeDM, message.senderId) : 'Unknown User';
-    const times = timesOf(message, store.getState().messages[message.conversationId]);
+    const times = timesOf(message, store.getState().messages[message.conversationId], isCurrentUserMessage ? clock.ahead : 0);
     const status = isCurrentUserMessage && !isDeleted ? delivery : null;
     return {
       message,

@@ -18,14 +18,14 @@ const lagOf = ({ id, createdAt }: ChatMessage) => timeOf(createdAt) - (madeAt(id
 /**
  * When a message came, and when it was written if that was another time: then an answer may stand below a question that its writer didn't know.
  * The server sets the dates, but the time in the id is the writer's own, and a text opens only under its id. A clock that always goes wrong
- * says nothing, so the writer's other messages are looked at as well.
+ * says nothing, so the writer's other messages are looked at as well; `ahead` is how far it is known to be wrong.
  */
-export function timesOf(message: ChatMessage, around: ChatMessage[] = []): string {
+export function timesOf(message: ChatMessage, around: ChatMessage[] = [], ahead = 0): string {
   const came = formatMessageTime(message.createdAt);
   const lag = lagOf(message);
   if (Math.abs(lag) < ON_ITS_WAY_MS) return came;
   const isByTheSame = ({ id, senderDeviceId }: ChatMessage) => id !== message.id && senderDeviceId === message.senderDeviceId;
-  const [usual = 0] = around
+  const [usual = -ahead] = around
     .filter(isByTheSame)
     .map(lagOf)
     .sort((a, b) => Math.abs(a) - Math.abs(b));
