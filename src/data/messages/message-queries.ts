@@ -77,6 +77,12 @@ export class MessageQueries extends MessageResponses {
     return (await this.powerSync.getOptional(sql, [conversationId, senderId, after, before])) !== null;
   }
 
+  /** Whether anything that is here of the conversation came encrypted, be it to another device, out of whose backup it is. */
+  async hasEncrypted(conversationId: string): Promise<boolean> {
+    const sql = "SELECT id FROM messages WHERE conversation_id = ? AND metadata ->> '$.hands[0]' IS NOT NULL LIMIT 1";
+    return (await this.powerSync.getOptional(sql, [conversationId])) !== null;
+  }
+
   /** The message that a thread hangs off, and the newest answers to it. */
   async getThread(conversationId: string, threadId: string) {
     const isIts = sql`json_extract(${messages.threadInfo}, '$.threadID') = ${threadId}`;

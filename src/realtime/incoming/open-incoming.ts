@@ -41,7 +41,7 @@ async function judgeClearText(
   envelope: Writer,
   writtenAt: string | undefined,
 ): Promise<'believed' | 'unproven' | 'refused'> {
-  const { conversations, encryption, userId } = device;
+  const { conversations, encryption, messages, userId } = device;
   const { id, conversationId, senderId, senderDeviceId } = envelope;
   const conversation = await conversations.getConversation(conversationId);
   const circle = conversation && (await device.circleOf(conversationId));
@@ -52,6 +52,7 @@ async function judgeClearText(
     const writers = senderId === userId ? circle.friendIds : [senderId];
     const met = await Promise.all(writers.map(encryption.hasMet));
     if (!met.includes(true)) {
+      if (await messages.hasEncrypted(conversationId)) return 'unproven';
       const isForKeyless = async () => !(await Promise.all(writers.map(encryption.hasPublished))).includes(true);
       return (await (senderId === userId ? isForKeyless() : encryption.isFromBeforeKeys(writtenAt))) ? 'believed' : 'unproven';
     }
