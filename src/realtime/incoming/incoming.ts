@@ -79,14 +79,20 @@ export class Incoming {
     return this.inTurn(conversationId, async () => {
       const pending = await pendingGroupMessages.listForSender(conversationId, senderUserId, senderDeviceId);
       const texts = pending.filter((entry) => !isEdit(entry));
-      const { waiting } = await this.takeInBatch(
+      const { waiting, fresh } = await this.takeInBatch(
         texts.map(({ payload }) => ({ ...payload, senderDeviceId: textOf(payload ?? {}, 'senderDeviceId') ?? senderDeviceId })),
         conversationId,
         show,
       );
       const done = texts.filter(({ id }) => !waiting.has(id));
-      for (const edit of pending.filter(isEdit))
+      const opened = texts.filter(({ id }) => fresh.has(id));
+      for (const edit of pending.filter(isEdit)) {
+        const text = async () => (await this.device.messages.getMessage(textOf(edit.payload ?? {}, 'messageId') ?? ''))?.content;
+        const before = await text();
         if ((await applyUpdate({ ...edit.payload, conversationId }, this.device, this.opener)) === 'done') done.push(edit);
+        if ((await text()) !== before) opened.push(edit);
+      }
+      await this.missing.keyCame(opened);
       await pendingGroupMessages.deleteByIds(done.map(({ id }) => id));
     });
   }
@@ -94,7 +100,7 @@ export class Incoming {
   /** Runs a change once everything that came before it in the conversation has been handled. */
   after = <Result>(conversationId: string, change: () => Promise<Result>) => this.inTurn(conversationId, change);
 
-  /** Gives the messages that can be read, and the ids of those that may be soon. */
+  /** Gives the messages that can be read, those that are new, and the ids of those that may be read soon. */
   private async takeInBatch(payloads: unknown[], conversationId: string, show: Show) {
     const envelopes = new Map<string, Envelope>();
     for (const payload of payloads) {
@@ -109,7 +115,7 @@ export class Incoming {
     );
     if (!found) {
       void this.postpone(all, conversationId, show);
-      return { messages: [], waiting: new Set(envelopes.keys()) };
+      return { messages: [], waiting: new Set(envelopes.keys()), fresh: new Map<string, ChatMessage>() };
     }
     const [known, hear] = found;
     const unseen = all.filter(({ id }) => !known.has(id)).map((envelope) => ({ envelope, place: hear(envelope) }));
@@ -128,7 +134,7 @@ export class Incoming {
     this.device.noteArrivals([...fresh.keys()]);
     show(messages);
     this.tellOf(fresh, conversationId);
-    return { messages, waiting: new Set([...waiting, ...early].map(({ id }) => id)) };
+    return { messages, waiting: new Set([...waiting, ...early].map(({ id }) => id)), fresh };
   }
 
   /** Opens and stores what is new here. What can't be read yet is written down as missing; where that fails too, it is taken in once more. */

@@ -428,7 +428,8 @@ test('a correction that only former keys could read has a line below the old cop
   expect(await texts(jonas)).toContain('at seven');
 }, 60_000);
 
-test('nobody rewrites an old text of theirs unseen, be it as a correction that was missing', async () => {
+/** Mara's device goes its own ways with what she has written. */
+async function rewriting() {
   await mara.say(chat, 'I owe you 500');
   await has(jonas, 'I owe you 500');
   const old = (await mara.device.messages.getMessagesByConversation(chat))[0] as Message;
@@ -437,34 +438,85 @@ test('nobody rewrites an old text of theirs unseen, be it as a correction that w
   const { message } = await mara.on(() => createEncryptedPayload(encryption, old, jonas.userId));
   const spoilt = message.recipients.map((entry) => ({ ...entry, ciphertext: 'spoilt' }));
   const { incoming } = jonas.listener;
+  const receive = (id: string, recipients: object[]) => jonas.on(() => incoming.receive([{ ...message, id, recipients }], chat));
   const send = async (id: string, more: object) => {
     const text = { ...messageToPlaintext(old), id, ...more };
     const { recipients } = await mara.on(() => encryption.encryptMessageForDevice(text, jonas.userId, jonas.deviceId, chat, id));
-    await jonas.on(() => incoming.receive([{ ...message, id, recipients }], chat));
+    await receive(id, recipients);
   };
-  // As of the minute after it was written.
-  const correctedAt = new Date(Date.parse(old.createdAt) + 60_000).toISOString();
-  const rewrite = () => send(old.id, { content: 'You owe me 500', correctedAt });
+  /** As of some minutes after it was written. */
+  const rewrite = (content: string, minutes = 1) =>
+    send(old.id, { content, correctedAt: new Date(Date.parse(old.createdAt) + minutes * 60_000).toISOString() });
+  const edit = { action: 'edit', messageId: old.id, senderId: mara.userId, senderDeviceId: mara.deviceId, encryptionVersion: 1 };
+  const correct = () => jonas.on(() => incoming.update({ ...edit, recipients: spoilt, editedAt: new Date().toISOString() }, chat));
+  return { old, spoilt, incoming, receive, send, rewrite, correct };
+}
 
-  await jonas.on(() => incoming.receive([{ ...message, id: `${old.id}:edit`, recipients: spoilt }], chat));
-  await rewrite();
+test('nobody rewrites an old text of theirs unseen, be it as a correction that was missing', async () => {
+  const { old, spoilt, incoming, receive, send, rewrite, correct } = await rewriting();
+  await receive(`${old.id}:edit`, spoilt);
+  await rewrite('You owe me 500');
   expect(await texts(jonas)).toEqual(['I owe you 500']);
 
-  const edit = { action: 'edit', messageId: old.id, senderId: mara.userId, senderDeviceId: mara.deviceId, encryptionVersion: 1 };
-  await jonas.on(() => incoming.update({ ...edit, recipients: spoilt, editedAt: new Date().toISOString() }, chat));
+  await correct();
   // As it is after some minutes.
   await jonas.powerSync.execute('UPDATE missing_messages SET tries = 4');
-  await rewrite();
+  await rewrite('You owe me 500');
   expect(await texts(jonas)).toEqual(['You owe me 500']);
   expect(await incoming.missing.toTell(chat)).toMatchObject([{ kind: 'late' }]);
 
   // Nor does a message that nobody could open get its text unseen.
   const id = newId();
-  await jonas.on(() => incoming.receive([{ ...message, id, recipients: spoilt }], chat));
+  await receive(id, spoilt);
   await jonas.powerSync.execute('UPDATE missing_messages SET tries = 4');
   await send(id, { content: 'As I told you' });
   expect(await texts(jonas)).toContain('As I told you');
   await vi.waitFor(async () => expect((await incoming.missing.toTell(chat)).map(({ kind }) => kind)).toEqual(['late', 'late']));
+}, 60_000);
+
+test.each(['after saying no', 'to a phone that was off meanwhile', 'once more'])(
+  'nor by an answer that comes days later %s',
+  async (how) => {
+    const { old, incoming, receive, rewrite, correct } = await rewriting();
+    await correct();
+    const asked = async () => (await jonas.powerSync.getAll('SELECT tries, ask_at FROM missing_messages'))[0];
+    await vi.waitFor(async () => expect(await asked()).toMatchObject({ tries: 1 }));
+    if (how === 'after saying no') {
+      await receive(old.id, []);
+      await vi.waitFor(async () => expect(await asked()).toMatchObject({ ask_at: null }));
+    }
+    if (how === 'once more') await rewrite('I owe you 500!');
+    // What comes at once is nothing to tell of.
+    expect((await incoming.missing.toTell(chat)).filter(({ kind }) => kind === 'late')).toEqual([]);
+    const later = vi.spyOn(clock, 'now').mockImplementation(() => Date.now() + 3 * 86_400_000);
+    await rewrite('You owe me 500', 2);
+    if (how === 'once more') expect(await texts(jonas)).toEqual(['I owe you 500!']);
+    else expect(await incoming.missing.toTell(chat)).toMatchObject([{ kind: 'late' }]);
+    later.mockRestore();
+  },
+  60_000,
+);
+
+test('nor with a group’s key that is kept back until then', async () => {
+  chat = (await mara.on(() => createConversation({ type: 'group', name: 'Choir', participants: [jonas.userId] }))).id;
+  await mara.say(chat, 'I owe you 500');
+  await has(jonas, 'I owe you 500');
+  const { receiver } = jonas.device.groups;
+  const { incoming } = jonas.listener;
+  const keys = vi.spyOn(receiver, 'processReceivedDistribution').mockResolvedValue(undefined);
+  await mara.on(() => mara.device.groups.cipher.rotateSenderKey(chat));
+  const [old] = await mara.device.messages.getMessagesByConversation(chat);
+  await mara.on(() => mara.service.editMessage(old?.id ?? '', 'You owe me 500'));
+  await mara.say(chat, 'As I told you');
+  await vi.waitFor(async () => expect(await jonas.powerSync.getAll('SELECT id FROM pending_group_messages')).toHaveLength(2));
+  const kept = [...keys.mock.calls];
+  keys.mockRestore();
+  const later = vi.spyOn(clock, 'now').mockImplementation(() => Date.now() + 3 * 86_400_000);
+  for (const key of kept) await jonas.on(() => receiver.processReceivedDistribution(...key));
+  await jonas.on(() => incoming.replayPendingGroupMessages(chat, mara.userId, mara.deviceId, () => {}));
+  expect(await texts(jonas)).toEqual(['You owe me 500', 'As I told you']);
+  await vi.waitFor(async () => expect((await incoming.missing.toTell(chat)).map(({ kind }) => kind)).toEqual(['late', 'late']));
+  later.mockRestore();
 }, 60_000);
 
 test('whoever is blocked learns from no answer that a phone is on', async () => {

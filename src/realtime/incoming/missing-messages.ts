@@ -1,5 +1,6 @@
 import type { Channel } from 'phoenix';
 import { getE2EErrorCode } from '@/crypto/e2e-error';
+import type { PendingGroupMessage } from '@/crypto/groups/pending-group-messages';
 import { fetchUserDevices } from '@/crypto/keys/key-server';
 import type { Device } from '@/crypto/sessions/device-address';
 import { EarlyChanges } from '@/data/messages/early-changes';
@@ -12,7 +13,7 @@ import { groupBy } from '@/platform/basics/group-by';
 import { log } from '@/platform/basics/log';
 import { exclusively } from '@/platform/tabs/exclusively';
 import { earlierMessages } from './earlier-messages';
-import { type Envelope, isGroupEncryptedPayload } from './payload-shapes';
+import { type Envelope, isGroupEncryptedPayload, textOf } from './payload-shapes';
 
 const SECOND = 1000;
 const DAY = 86_400 * SECOND;
@@ -21,10 +22,13 @@ const PAUSES = [6, 20, 60, 300, 1800, 7200].map((seconds) => seconds * SECOND);
 const AT_ONCE = 500;
 /** so many requests without an answer, and others are asked as well, and the reader is told that something is missing */
 const TOLD_AFTER = 2;
-/** so many, which takes some minutes, and a correction comes late */
+/** so many, which takes some minutes, and what was asked for comes late */
 const LATE_AFTER = 4;
+const LATE_MS = 600 * SECOND;
 
 const editOf = (messageId: string) => messageId + EDIT;
+/** Also after its author's device had said no, or while this one was off and asked for nothing. */
+const isLate = ({ tries, askAt }: MissingMessage) => tries >= LATE_AFTER || askAt === null || (tries > 0 && askAt + LATE_MS < clock.now());
 
 type Asked = 'asked' | 'refused' | 'unanswered';
 type Answer = { id: string; deviceId: string; outcome: Asked };
@@ -120,16 +124,39 @@ export class MissingMessages {
     const id = editOf(messageId);
     const awaited = isAnswer ? await this.store.get(id) : undefined;
     if (awaited?.kind === 'late') return;
-    await (awaited && awaited.tries >= LATE_AFTER ? this.store.cameLate(id) : this.store.drop(id));
+    await (awaited && isLate(awaited) ? this.store.cameLate(id) : this.store.drop(id));
   }
 
   /** The same for a whole message: its author could have written it only now. */
-  async cameLate({ tries, ...missing }: MissingMessage) {
-    if (tries >= LATE_AFTER) await this.keep([{ ...missing, id: editOf(missing.id), kind: 'late', tries, askAt: null }]);
+  async cameLate(missing: MissingMessage) {
+    if (isLate(missing)) await this.keep([{ ...missing, id: editOf(missing.id), kind: 'late', askAt: null }]);
+  }
+
+  /** The same for what waited for its sender's key. */
+  async keyCame(opened: PendingGroupMessage[]) {
+    const late = opened.filter(({ receivedAt }) => Date.parse(receivedAt) + LATE_MS < clock.now());
+    const rows = late.map(
+      ({ id, payload, conversationId, senderUserId: senderId, senderDeviceId, receivedAt: createdAt }): MissingMessage => {
+        const messageId = textOf(payload ?? {}, 'messageId') ?? id;
+        return {
+          id: editOf(messageId),
+          kind: 'late',
+          conversationId,
+          senderId,
+          senderDeviceId,
+          createdAt,
+          refusedBy: [],
+          tries: 0,
+          askAt: null,
+        };
+      },
+    );
+    if (rows.length) await this.keep([...new Map(rows.map((row) => [row.id, row])).values()]);
   }
 
   /** Whether a device was asked for the message a moment ago: its answer begins a new session, also when nobody needs the text any more. */
-  isUnderWay = (messageId: string) => [...this.underWay.keys()].some((request) => request.startsWith(`${editOf(messageId)} `));
+  isUnderWay = (messageId: string) =>
+    [...this.underWay].some(([request, at]) => request.startsWith(`${editOf(messageId)} `) && at + LATE_MS > clock.now());
 
   /** Those of the messages whose new text is awaited. */
   edited = async (messageIds: string[]): Promise<Set<string>> => {
