@@ -81,6 +81,12 @@ beforeAll(async () => {
 afterAll(() => world?.close());
 
 test('whoever comes back to a chat sees what was felt about it meanwhile', async () => {
+  // By the second visit all have read it.
+  for (let visit = 0; visit < 2; visit++) {
+    await back(lee);
+    await open(lee, 'Allotment');
+    await message(lee, 'The seeds are here').waitFor();
+  }
   await back(lee);
   await change(jonas, 'The seeds are here', 'React with 👍');
   await mara.page.getByRole('button', { name: '👍 1' }).waitFor();
@@ -100,6 +106,8 @@ test('whoever is taken back into a group has what was written and corrected for 
   await say(mara, 'A bench for Amina', jonas, lee);
   await correct(mara, 'The gate is opn', 'The gate is open');
   for (const one of [jonas, lee]) await message(one, 'The gate is open').waitFor();
+  // What was written in the last ten seconds before they come is for them in any case.
+  await mara.page.waitForTimeout(11_000);
   await desk.ask('POST', `/api/conversations/${group.id}/participants`, { participant_ids: [idOf('Amina')] });
 
   amina = await world.enter('Amina', TALL);
