@@ -1,6 +1,7 @@
 import type { ChatMessage } from '@/chat/chat-message';
 import { formatDay } from '@/chat/formats';
 import { timeOf } from '@/chat/message-order';
+import { clock } from '@/platform/basics/clock';
 import { madeAt } from '@/platform/basics/ids';
 
 /** The time of day in the form "9:05 PM", whatever language the device speaks. */
@@ -31,6 +32,8 @@ export function timesOf(message: ChatMessage, around: ChatMessage[] = [], ahead 
     .sort((a, b) => Math.abs(a) - Math.abs(b));
   if (Math.abs(lag - usual) < ON_ITS_WAY_MS) return came;
   const written = new Date(timeOf(message.createdAt) - lag);
+  // Nobody has written it yet: the writer's clock is fast.
+  if (written.getTime() > clock.now()) return came;
   const isSameDay = written.toDateString() === new Date(message.createdAt).toDateString();
   return `${came}, written ${isSameDay ? '' : `${formatDay(written)}, `}${formatMessageTime(written.toISOString())}`;
 }
