@@ -167,6 +167,7 @@ test('no words wait for a file that was taken back', async () => {
 test('while only the sync service is away whoever makes a group finds it, and all read what is written there', async () => {
   const letThrough = world.server.controls.holdSyncStreams();
   world.server.controls.dropSyncStreams();
+  const tablet = await world.enter('Amina');
   await back(mara);
   await mara.page.getByRole('button', { name: 'New message' }).click();
   await mara.page.getByRole('button', { name: 'New Group' }).click();
@@ -180,7 +181,10 @@ test('while only the sync service is away whoever makes a group finds it, and al
     await open(one, 'Weeding');
     await message(one, 'On Sunday?').waitFor();
   }
+  // A device that has never had anything says what is the matter, and has all of it in the end.
+  await tablet.page.getByText('Your conversations are late').waitFor();
   letThrough();
+  await tablet.page.getByRole('button', { name: /Allotment/ }).waitFor();
   await say(jonas, 'Gladly', mara);
 });
 
