@@ -1,8 +1,10 @@
 import { type Channel, Refused } from '../realtime/channel';
 import { camelKeys } from '../rest/camel';
 import { type Input, isId, isRecord } from '../rest/input';
+import { isUnasked } from './blocks';
 import type { Entry } from './log';
 import { refuseLarge } from './messages';
+import { isRequest } from './reading';
 import type { ConversationServices } from './services';
 
 const dateOf = ({ payload }: Entry) => JSON.parse(payload).createdAt;
@@ -11,7 +13,7 @@ const dateOf = ({ payload }: Entry) => JSON.parse(payload).createdAt;
  * What devices need of each other to read a conversation: sender keys, a new session, a message once more.
  * Only members are served, and only members are asked.
  */
-export function keyExchange({ log, membership, mailbox, delivery }: ConversationServices, channel: Channel) {
+export function keyExchange({ store, log, membership, mailbox, delivery }: ConversationServices, channel: Channel) {
   const { userId, deviceId } = channel.caller;
 
   function target(payload: Input) {
@@ -24,8 +26,9 @@ export function keyExchange({ log, membership, mailbox, delivery }: Conversation
 
   const request = (event: string) => (payload: Input) => {
     const { userId: targetUser, deviceId: targetDeviceId } = target(payload);
-    // An answer would tell whoever is blocked that somebody's phone is on.
-    if (targetUser !== userId && membership.isBlocked(membership.conversation(channel.id), userId)) return;
+    // An answer would tell whoever is blocked, or hasn't been accepted yet, that somebody's phone is on.
+    const isUnanswered = isRequest(store, channel.id, targetUser) || isUnasked(store, channel.id, targetUser);
+    if (targetUser !== userId && (isUnanswered || membership.isBlocked(membership.conversation(channel.id), userId))) return;
     const details = { conversationId: channel.id, requesterUserId: userId, requesterDeviceId: deviceId, targetDeviceId };
     const message = isId(payload.message_id) ? { messageId: payload.message_id } : {};
     mailbox.send([{ userId: targetUser, deviceId: targetDeviceId, event, payload: { ...details, ...message } }]);

@@ -76,6 +76,27 @@ it('tells a stranger nothing of the person until they accept', async () => {
   await soon(() => expect(one.presence.got('presence_state').slice(before).at(-1)).toHaveProperty(asked.id));
 });
 
+it.each(['direct', 'group'])('lets a stranger ask nothing of the person’s devices until they have answered: %s', async (type) => {
+  const people = { type, name: 'Prizes', participants: [asked.id] };
+  chat = (await stranger.ask('POST', '/api/conversations', people)).body.id;
+  const [one, two] = [await goOnline(server, stranger), await goOnline(server, asked)];
+  const [open, opposite] = [one.open(chat), two.open(chat)];
+  await Promise.all([open.joined, opposite.joined]);
+  const events = ['request_message_redelivery', 'request_sender_key', 'request_direct_session_reset'];
+  const ask = async () => {
+    for (const event of events) await open.push(event, { target_user_id: asked.id, target_device_id: asked.deviceId, message_id: 'hello' });
+  };
+  const heard = () =>
+    [two.presence, two.sync, two.inbox]
+      .flatMap(({ received }) => received.map(({ event }) => event))
+      .filter((event) => events.includes(event));
+  await ask();
+  await opposite.push('new:local_message', sealed('hello'));
+  expect(heard()).toEqual([]);
+  await ask();
+  await soon(() => expect(heard()).toEqual(events));
+});
+
 it('shows whoever answers a request by writing', async () => {
   const [one, two] = [await goOnline(server, stranger), await goOnline(server, asked)];
   const [open, opposite] = [one.open(chat), two.open(chat)];
