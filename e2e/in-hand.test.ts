@@ -206,6 +206,30 @@ test('an old correction that is refused leaves whoever writes something else alo
   expect(problems).toEqual([]);
 });
 
+test('a hit in a message that is higher than the window begins in sight', async () => {
+  const { page, problems } = await world.enter('Mara');
+  await open(page, 'Amina');
+  const lines = Array.from({ length: 60 }, (_, at) => `and ${at} more`);
+  await send(page, ['Grandmother’s recipe', ...lines].join('\n'), ...Array.from({ length: 8 }, (_, at) => `Thanks ${at}`));
+  await press(page, 'Back');
+  await page.getByPlaceholder('Search').fill('Grandmother');
+  await page
+    .getByText(/Grandmother/)
+    .filter({ visible: true })
+    .last()
+    .click();
+  const isSeen = () =>
+    message(page, /Grandmother/).evaluate((one) => {
+      const feed = one.closest('[role=feed]')?.getBoundingClientRect();
+      const { top } = one.getBoundingClientRect();
+      return feed && top >= feed.top - 4 && top < feed.bottom;
+    });
+  await expect.poll(isSeen).toBe(true);
+  await page.waitForTimeout(1000);
+  expect(await isSeen()).toBe(true);
+  expect(problems).toEqual([]);
+});
+
 test('in a wide window what is chosen takes the place of what was open, and the others have their badges', async () => {
   const [mara, jonas] = await Promise.all([world.enter('Mara', { viewport: { width: 1100, height: 780 } }), world.enter('Jonas')]);
   const { page, problems } = mara;
