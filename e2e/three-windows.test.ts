@@ -61,9 +61,6 @@ test('what a friend sends opens in each of three windows, whichever has download
       await message(page, words).getByRole('button', { name: 'Play' }).click();
       await message(page, words).getByRole('button', { name: 'Pause' }).waitFor();
     }
-    const opening = page.waitForEvent('popup');
-    await message(page, 'for the train').getByRole('button', { name: 'tickets.pdf' }).click();
-    await (await opening).close();
     await pictures(page, 'from the lake').toBe(2);
     await message(page, 'from the lake')
       .getByRole('button', { name: /^Photo/ })
@@ -73,6 +70,9 @@ test('what a friend sends opens in each of three windows, whichever has download
       .poll(() => page.locator('video').evaluateAll((videos) => videos.some((video) => (video as HTMLVideoElement).duration > 0)))
       .toBe(true);
     await page.getByRole('button', { name: 'Close' }).click();
+    const opening = page.waitForEvent('popup');
+    await message(page, 'for the train').getByRole('button', { name: 'tickets.pdf' }).click();
+    await (await opening).close();
   }
   await second.context().setOffline(false);
 }, 180_000);
