@@ -1,6 +1,7 @@
 import {
   MediaStream,
   PictureLossIndication,
+  ReceiverEstimatedMaxBitrate,
   RTCPeerConnection,
   type RTCRtpReceiver,
   type RtcpPacket,
@@ -10,6 +11,9 @@ import {
 
 /** What somebody sends; the others get it under the name `stream`. */
 export type Source = { stream: string; receiver: RTCRtpReceiver };
+
+/** How much the lines of those who get it can take, as their browsers estimate it, in bits a second. */
+const estimates = new WeakMap<Source, Map<Media, ReceiverEstimatedMaxBitrate>>();
 
 /**
  * The one peer connection of a participant. All offers come from the client. It keeps sections open for what it may get;
@@ -80,12 +84,25 @@ export class Media {
       ),
       dtlsTransport.onRtcp.subscribe((packet) => {
         if (asksForWholePicture(packet, sender.ssrc)) requestWholePicture(source.receiver);
+        const estimate = estimateIn(packet);
+        if (estimate && source.receiver.kind === 'video') this.passOn(source, estimate);
       }),
     ];
     this.waiting.delete(source);
     this.sending.set(source, () => {
+      estimates.get(source)?.delete(this);
       for (const { unSubscribe } of subscriptions) unSubscribe();
     });
+  }
+
+  /** On a slow line a smaller picture comes, instead of one that stands still: whoever sends it goes by the slowest. */
+  private passOn(source: Source, estimate: ReceiverEstimatedMaxBitrate) {
+    const all = estimates.get(source) ?? new Map<Media, ReceiverEstimatedMaxBitrate>();
+    estimates.set(source, all.set(this, estimate));
+    const { brExp, brMantissa } = [...all.values()].reduce((least, one) => (one.bitrate < least.bitrate ? one : least));
+    const ssrcFeedbacks = Object.keys(source.receiver.trackBySSRC).map(Number);
+    const feedback = new ReceiverEstimatedMaxBitrate({ brExp, brMantissa, ssrcFeedbacks, ssrcNum: ssrcFeedbacks.length });
+    source.receiver.dtlsTransport.sendRtcp([new RtcpPayloadSpecificFeedback({ feedback })]).catch(() => {});
   }
 
   private sections(direction: 'sendonly' | 'recvonly') {
@@ -100,6 +117,9 @@ export class Media {
 /** The library's own event for it misses those of a client that sends pictures as well. */
 const asksForWholePicture = (packet: RtcpPacket, ssrc: number) =>
   packet instanceof RtcpPayloadSpecificFeedback && packet.feedback instanceof PictureLossIndication && packet.feedback.mediaSsrc === ssrc;
+
+const estimateIn = (packet: RtcpPacket) =>
+  packet instanceof RtcpPayloadSpecificFeedback && packet.feedback instanceof ReceiverEstimatedMaxBitrate ? packet.feedback : undefined;
 
 function requestWholePicture(receiver: RTCRtpReceiver) {
   for (const ssrc of Object.keys(receiver.trackBySSRC)) receiver.sendRtcpPLI(Number(ssrc));
