@@ -39,7 +39,7 @@ export const inTheirTime = (userId: string) => `EXISTS (
 export const IN_THEIR_TIME = inTheirTime('?1');
 
 /** A correction without its encrypted text, which was never for whoever is told of it: they ask for that. */
-const UNSEALED = `CASE WHEN payload ->> 'content' IS NULL
+const UNSEALED = `CASE WHEN payload ->> 'action' = 'edit' AND payload ->> 'content' IS NULL
   THEN json_set(json_remove(payload, '$.groupCiphertext'), '$.encryptionVersion', 1, '$.recipients', json('[]')) ELSE payload END`;
 
 /** How far a device has got. Up to the second number it gets only what its person hasn't read. */

@@ -36,11 +36,13 @@ type Farewell = {
   isDestructive?: boolean;
   /** Where the messages are that must leave before; none: everywhere. */
   conversationId?: string;
+  /** The person's other devices hear of what was deleted on this one all the same. */
+  keepsDeletions?: boolean;
   end: () => unknown;
 };
 
 /** Asks before something after which nothing can be sent any more. What waits leaves first, or is given up knowingly. */
-export function useFarewell({ title, question, action, verb, isDestructive, conversationId, end }: Farewell) {
+export function useFarewell({ title, question, action, verb, isDestructive, conversationId, keepsDeletions, end }: Farewell) {
   const { countUnsent, retryPendingMessages } = useMessageService();
   const { powerSync } = useDatabase();
   const isAsking = useRef(false);
@@ -51,7 +53,7 @@ export function useFarewell({ title, question, action, verb, isDestructive, conv
     try {
       // Together: each of them waits while something long has the database.
       const [messages, changes] = await Promise.all([
-        countUnsent(conversationId),
+        countUnsent(conversationId, keepsDeletions),
         conversationId || !powerSync ? 0 : countUntold(powerSync),
       ]);
       return { messages, changes };

@@ -12,7 +12,7 @@ const codec = rowCodec(messageChanges);
  * Begins the id of what is removed from the person's own devices, greater than all others: the rest of a large chat may take minutes, and is news to
  * nobody else.
  */
-const LAST = '~';
+export const LAST = '~';
 export const hasTime = ({ id }: WaitingChange) => id.startsWith(LAST);
 
 /** So many ids leave in one frame: 10 KB, which a slow line carries before its answer is given up. */

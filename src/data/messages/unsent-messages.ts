@@ -2,7 +2,7 @@ import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { invariant } from '@/platform/basics/invariant';
 import type { Conversation, ConversationParticipant } from '../schema/conversations';
 import type { Message, MessageStatus } from '../schema/messages';
-import { OLDEST_CHANGE } from './message-changes';
+import { LAST, OLDEST_CHANGE } from './message-changes';
 import { messageRows } from './message-rows';
 
 /** Who wrote the messages, and on which device. Those of other devices are theirs to send. */
@@ -83,16 +83,21 @@ export async function findConversationsWithUnsent(powerSync: CommonPowerSyncData
   return rows.map(({ id }) => id);
 }
 
-/** How many messages, and changes to messages, are left to send, in one conversation or in all. */
+/**
+ * How many messages, and changes to messages, are left to send, in one conversation or in all. Of what the person has removed from their own devices,
+ * however much, they know as one thing; `isForOthers` leaves it out.
+ */
 export async function countUnsent(
   powerSync: CommonPowerSyncDatabase,
   { userId, deviceId }: Author,
   conversationId: string | null = null,
+  isForOthers = false,
 ): Promise<number> {
   const { count } = await powerSync.get<{ count: number }>(
     `SELECT (SELECT count(*) FROM messages WHERE ${UNSENT} AND +conversation_id = coalesce(?, conversation_id))
-       + (SELECT count(*) FROM message_changes WHERE conversation_id = coalesce(?, conversation_id)) AS count`,
-    [userId, deviceId, conversationId, conversationId],
+       + (SELECT count(*) FROM message_changes WHERE conversation_id = coalesce(?, conversation_id) AND id < '${LAST}')
+       + (NOT ? AND EXISTS (SELECT 1 FROM message_changes WHERE conversation_id = coalesce(?, conversation_id) AND id >= '${LAST}')) AS count`,
+    [userId, deviceId, conversationId, conversationId, Number(isForOthers), conversationId],
   );
   return count;
 }

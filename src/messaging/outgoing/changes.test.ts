@@ -343,6 +343,7 @@ test('a chat of thousands is cleared in parts that hold up no words, and its las
   // As it stood before it went in parts.
   await mara.db.insert(messageChanges).values({ id: newId(), conversationId: chats.direct, change: old, createdAt: clock.iso() });
   await mara.say(chats.direct, 'and on we go');
+  expect(await mara.service.countUnsent(chats.direct, true)).toBe(1);
   const push = vi.spyOn(Topic.prototype, 'push');
   mara.goOnline();
   const sent = (event: string) => push.mock.calls.flatMap(([name, payload], at) => (name === event ? [{ at, payload }] : []));

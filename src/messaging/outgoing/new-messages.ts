@@ -174,12 +174,12 @@ export class NewMessages {
   };
 
   /** How many messages haven't left this device yet, in one conversation or in all. */
-  countUnsent = async (conversationId?: string): Promise<number> => {
+  countUnsent = async (conversationId?: string, isForOthers?: boolean): Promise<number> => {
     await this.recovered;
     // Messages that are still being stored count as well.
     await Promise.all([...this.underWay.values()].map(({ stored }) => stored));
     const waiting = this.waitingMessages().filter((message) => !conversationId || message.conversationId === conversationId);
-    return waiting.length + (await countUnsent(this.device.instance.powerSync, this.device, conversationId));
+    return waiting.length + (await countUnsent(this.device.instance.powerSync, this.device, conversationId, isForOthers));
   };
 
   /** The person tries again with a message that failed. Never fails. */

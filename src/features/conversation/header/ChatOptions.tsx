@@ -105,6 +105,7 @@ function useClearing(conversation: ChatConversation) {
     verb: 'clear the chat',
     isDestructive: true,
     conversationId: conversation.id,
+    keepsDeletions: true,
     end: () => clearChat(conversation, goBack),
   });
   useNotice(isSending);
