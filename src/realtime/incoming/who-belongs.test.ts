@@ -229,7 +229,7 @@ test('nobody in a group corrects the words of others, nor does the server put on
   expect(await afterEdit(mara, { type: 'edit', messageId, editedAt })).toBe('at seven');
 }, 60_000);
 
-test('words that an open file put into the person’s mouth are handed on to nobody', async () => {
+test('words that an open file put into the person’s mouth are handed on to nobody, nor is what was taken back', async () => {
   const chat = await start('direct', mara, jonas);
   await mara.say(chat, 'my account is 1');
   await soon(async () => expect(await texts(jonas, chat)).toContain('my account is 1'));
@@ -239,6 +239,10 @@ test('words that an open file put into the person’s mouth are handed on to nob
   const record = fromOpenFile(file);
   await storeHistory(mara.powerSync, record ? [record] : []);
   expect(await texts(mara, chat)).toContain('my account is 2');
+  // Nor is what was taken back, of which only the empty message is left.
+  await mara.say(chat, 'not for you');
+  const [takenBack] = await mara.device.messages.getMessagesByConversation(chat, 1);
+  await mara.stored.softDeleteMessage(takenBack?.id ?? '', true);
   const given = await givenTo(jonas, mara, chat);
-  expect([given.includes('my account is 1'), given.includes('my account is 2')]).toEqual([true, false]);
+  expect(['my account is 1', 'my account is 2', ''].map((text) => given.includes(text))).toEqual([true, false, false]);
 }, 60_000);
