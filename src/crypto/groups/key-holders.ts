@@ -1,4 +1,4 @@
-import { and, eq, gte, inArray, isNull, notInArray, or, sql } from 'drizzle-orm';
+import { and, eq, gte, inArray, isNull, ne, notInArray, or, sql } from 'drizzle-orm';
 import type { Database } from '@/data/database';
 import { conversationParticipants as participants } from '@/data/schema/conversations';
 import { signalGroupReaders as holders } from '@/data/schema/keys';
@@ -15,6 +15,7 @@ const UNDER_WAY_MS = 10_000;
 
 const AT_ONCE = 1000;
 
+type Written = Pick<Message, 'id' | 'conversationId' | 'createdAt' | 'senderDeviceId'>;
 /** Since when and until when who has got the messages, in milliseconds. */
 export type HoldersTimes = [since: number, until: number | null, userIds: string[]][];
 
@@ -124,7 +125,7 @@ export class KeyHolders {
   }
 
   /** Whether a message of the person was for the user, too. */
-  async couldRead(message: Pick<Message, 'id' | 'conversationId' | 'createdAt' | 'senderDeviceId'>, userId: string): Promise<boolean> {
+  async couldRead(message: Written, userId: string): Promise<boolean> {
     const { id, conversationId, createdAt, senderDeviceId } = message;
     const writtenAt = madeAt(id) ?? Date.parse(createdAt);
     const isTheirs = eq(holders.conversationId, conversationId);
@@ -137,6 +138,34 @@ export class KeyHolders {
       .where(and(isTheirs, eq(holders.userId, userId), isTold ? writer : isNull(holders.writerDeviceId)));
     const isIn = times.some(({ since, until }) => since <= writtenAt + UNDER_WAY_MS && writtenAt <= (until ?? writtenAt));
     return isIn && (isTold || this.hasStayed(conversationId, userId, writtenAt));
+  }
+
+  /** Those of the group's other members for whom a message of the person was, unless all of them could read it, or nobody knows by now. */
+  async readersOf({
+    id,
+    conversationId,
+    senderId,
+    createdAt,
+    senderDeviceId,
+  }: Written & Pick<Message, 'senderId'>): Promise<string[] | undefined> {
+    const writtenAt = madeAt(id) ?? Date.parse(createdAt);
+    const writer = senderDeviceId === this.deviceId ? isNull(holders.writerDeviceId) : eq(holders.writerDeviceId, senderDeviceId ?? '');
+    const isMember = and(
+      eq(participants.conversationId, conversationId),
+      eq(participants.status, 'active'),
+      ne(participants.userId, senderId),
+    );
+    const [times, members] = await Promise.all([
+      this.db
+        .select()
+        .from(holders)
+        .where(and(eq(holders.conversationId, conversationId), writer, ne(holders.userId, senderId))),
+      this.db.select({ userId: participants.userId }).from(participants).where(isMember),
+    ]);
+    const begun = times.filter(({ since }) => since <= writtenAt + UNDER_WAY_MS);
+    const had = new Set(begun.flatMap(({ userId, until }) => (writtenAt <= (until ?? writtenAt) ? userId : [])));
+    const readers = members.flatMap(({ userId }) => (had.has(userId) ? userId : []));
+    return begun.length && readers.length < members.length ? readers : undefined;
   }
 
   /** An older version of the other device says nothing of its holders. Then the member's row tells whether they have been out since. */

@@ -125,6 +125,8 @@ export class Payloads {
     if (await this.isGroup(conversation)) {
       const [named] = await this.named([message], () => this.membersOf(conversation));
       const { readers } = passageOf(named?.metadata);
+      const early = await this.device.groups.keyHolders.readersOf(message);
+      if (early) return { ...(await this.editForEach(message, edit, early, readers)), ...(await this.copyForOneself(message.id, edit)) };
       const text = { type: 'edit', messageId: message.id, ...edit, ...(readers && { readers }) };
       const [group_ciphertext] = await groupCiphertexts(this.device, [text], conversation, channel, EDIT_FAILURES);
       return { encryption_version: 2, group_ciphertext, ...(await this.copyForOneself(message.id, edit)) };
@@ -138,6 +140,27 @@ export class Payloads {
       createEncryptedEditPayload(this.device.encryption, outgoingCopy(named) as never, recipientId, edit),
     );
     return { encryption_version: 1, recipients, ...(await this.copyForOneself(message.id, edit)) };
+  }
+
+  /** Somebody in the group has come, or come back, since the message was written: its new text goes to the others one by one. */
+  private async editForEach(
+    { id, conversationId }: ChatMessage,
+    edit: { content: string; editedAt: string },
+    people: string[],
+    readers?: string[],
+  ) {
+    const { encryption } = this.device;
+    const text = { id, conversationId, type: 'text', metadata: { readers } } as never;
+    const recipients = new Map<string, object>();
+    for (const personId of people) {
+      const encrypt = () => createEncryptedEditPayload(encryption, text, personId, edit);
+      const sealed = await this.sealed('Failed to edit message', encrypt).catch((failure) => {
+        // Whoever is left out asks for it.
+        if (!(failure instanceof SendFailure)) throw failure;
+      });
+      for (const entry of sealed?.recipients ?? []) recipients.set(`${entry.userId} ${entry.deviceId}`, entry);
+    }
+    return { encryption_version: 1, recipients: [...recipients.values()] };
   }
 
   /**

@@ -84,6 +84,26 @@ test('who is removed and taken back has all of their first time, and nothing of 
   await online(mara);
 }, 60_000);
 
+test('nor does a correction tell them what was said meanwhile', async () => {
+  await soon(async () => expect(await texts(amina)).toContain('there you are'));
+  let id = '';
+  await whileOut(async () => {
+    await soon(async () => expect((await amina.device.conversations.getParticipant(group, amina.userId))?.status).toBe('left'));
+    id = await say('her presnt is a scarf', jonas, tablet);
+  });
+  await soon(async () => expect((await mara.device.conversations.getParticipant(group, amina.userId))?.status).toBe('active'));
+  const opened = vi.spyOn(amina.device.groups.cipher, 'decryptGroupMessage');
+  await mara.on(() => mara.service.editMessage(id, 'her present is a scarf'));
+  for (const device of [jonas, tablet]) await soon(async () => expect(await texts(device)).toContain('her present is a scarf'));
+  // Where everybody could read the message, one text is for all.
+  const evening = await say('good evning', tablet, jonas, amina);
+  await mara.on(() => mara.service.editMessage(evening, 'good evening'));
+  await soon(async () => expect(await texts(amina)).toContain('good evening'));
+  const read = await Promise.allSettled(opened.mock.results.map(({ value }) => value));
+  const known = read.flatMap((one) => (one.status === 'fulfilled' ? JSON.parse(new TextDecoder().decode(one.value)).content : []));
+  expect(known).toEqual(['good evning', 'good evening']);
+}, 60_000);
+
 test('whoever comes back to a group sees what was corrected there meanwhile', async () => {
   await soon(async () => expect(await texts(amina)).toContain('there you are'));
   const id = await say('on Mnday', amina);
