@@ -1,10 +1,12 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { apiClient } from '@/api/requests/api-client';
 import { createConversation } from '@/api/requests/conversations-api';
 import { addParticipants } from '@/api/requests/participants-api';
 import { fromOpenFile } from '@/backup/history/local-backup';
 import { createEncryptedPayload } from '@/crypto/payload-codec';
 import { storeHistory } from '@/data/messages/history';
 import { topicsOf } from '@/line/topic-registry';
+import { encryptionCapableRecipients } from '@/messaging/outgoing/payloads';
 import { clock, wait } from '@/platform/basics/clock';
 import { newId } from '@/platform/basics/ids';
 import { settings } from '@/platform/basics/settings';
@@ -227,6 +229,20 @@ test('nobody in a group corrects the words of others, nor does the server put on
   expect(await afterEdit(mara, { type: 'edit', messageId: 'another', editedAt })).toBe('at six');
   expect(await afterEdit(mara, { type: 'text', id: 'another' })).toBe('at six');
   expect(await afterEdit(mara, { type: 'edit', messageId, editedAt })).toBe('at seven');
+}, 60_000);
+
+test('whoever was read in a group gets no clear text, though the server names no device of theirs', async () => {
+  expect(await jonas.device.encryption.hasMet(amina.userId)).toBe(true);
+  const chat = await start('direct', jonas, amina);
+  await soon(async () => expect((await jonas.device.conversations.getConversation(chat))?.participants).toHaveLength(2));
+  encryptionCapableRecipients.clear();
+  const { get } = apiClient;
+  vi.spyOn(apiClient, 'get').mockImplementation((address, options) =>
+    address.endsWith(`${amina.userId}/devices`) ? Promise.resolve({ data: { devices: [] } } as never) : get(address, options),
+  );
+  const pushed = leaving(jonas, chat);
+  await jonas.say(chat, 'only for you').catch(() => {});
+  expect(JSON.stringify(pushed.mock.calls)).not.toContain('only for you');
 }, 60_000);
 
 test('words that an open file put into the person’s mouth are handed on to nobody, nor is what was taken back', async () => {
