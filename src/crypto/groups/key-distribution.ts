@@ -126,11 +126,11 @@ export class KeyDistributionService {
     }
     await this.holders.add(conversationId, fresh);
     const distribution = await this.cipher.createDistributionMessage(conversationId, groupEpoch);
-    const plaintext = await this.plaintextOf(distribution, conversationId, groupEpoch);
     const holders = new Set(entitled);
     const targets = participants.flatMap(({ userId, devices }) =>
       devices.flatMap(({ deviceId }) => (holders.has(userId) && deviceId && deviceId !== this.currentDeviceId ? { userId, deviceId } : [])),
     );
+    const plaintext = await this.plaintextOf(distribution, conversationId, groupEpoch, targets);
     const entries: DistributionMessage[] = [];
     const failed: DistributionFailure[] = [];
     for (const devices of slices(targets, AT_ONCE)) {
@@ -164,7 +164,9 @@ export class KeyDistributionService {
     const device = { userId, deviceId };
     await this.admit(conversationId, userId);
     try {
-      const plaintext = await this.plaintextOf(await this.cipher.createDistributionMessage(conversationId), conversationId, groupEpoch);
+      const plaintext = await this.plaintextOf(await this.cipher.createDistributionMessage(conversationId), conversationId, groupEpoch, [
+        device,
+      ]);
       const [message] = forceSessionRebuild
         ? [await this.sessions.encryptOnNewSession(device, plaintext(device), nameOf(conversationId))]
         : await this.sessions.encryptForDevices([device], plaintext, nameOf(conversationId));
@@ -194,13 +196,14 @@ export class KeyDistributionService {
     await this.holders.add(conversationId, (await this.holders.changes(conversationId, entitled)).fresh);
   }
 
-  private async plaintextOf(distribution: SenderKeyDistribution, conversationId: string, groupEpoch: number) {
+  private async plaintextOf(distribution: SenderKeyDistribution, conversationId: string, groupEpoch: number, devices: Device[]) {
     const sender = { senderUserId: this.currentUserId, senderDeviceId: this.currentDeviceId };
     const text: SenderKeyDistributionPlaintext = { type: 'sender_key_distribution', conversationId, ...sender, groupEpoch, distribution };
     const encode = (plain: SenderKeyDistributionPlaintext) => new TextEncoder().encode(JSON.stringify(plain));
     const forOthers = encode(text);
-    const forOwn = encode({ ...text, holders: await this.holders.times(conversationId) });
-    return ({ userId }: Device) => (userId === this.currentUserId ? forOwn : forOthers);
+    const isOwn = ({ userId }: Device) => userId === this.currentUserId;
+    const forOwn = devices.some(isOwn) ? encode({ ...text, holders: await this.holders.times(conversationId) }) : forOthers;
+    return (device: Device) => (isOwn(device) ? forOwn : forOthers);
   }
 
   private push(conversationId: string, entries: DistributionMessage[], channel: PushChannel) {
