@@ -25,6 +25,19 @@ export function shortName(name: string, longest = LONGEST_NAME): string {
 export const getParticipantDisplayName = (participant: Maybe<Participant>): string =>
   shortName(participant?.contact?.alias || participant?.userAlias || participant?.user?.alias || 'Unknown User');
 
+const LONGEST_IN_LINE = 32;
+
+/**
+ * In a line of the app's own, as "Mara is typing". Whom the person hasn't saved is called what the server says: longer than names are, that
+ * would be a sentence. Nothing for whoever isn't there.
+ */
+export function nameInLine(people: Participant[] = [], id: unknown): string | undefined {
+  const person = people.find(({ userId }) => userId === id);
+  return (
+    person && (person.contact?.alias ? getParticipantDisplayName(person) : shortName(getParticipantDisplayName(person), LONGEST_IN_LINE))
+  );
+}
+
 export const getParticipantDisplayAvatar = (participant: Maybe<Participant>): string | null =>
   participant?.contact?.avatarUrl || participant?.userAvatar || participant?.user?.avatarUrl || null;
 

@@ -3,6 +3,7 @@ import { View } from 'react-native';
 import { fetchNotices } from '@/api/notifications/conversation-notices';
 import type { ChatConversation } from '@/chat/chat-message';
 import type { MessageInputHandle } from '@/chat/message-input-handle';
+import { nameInLine } from '@/chat/people-names';
 import { useChatStore, useTypingUsers, useUser } from '@/chat/store/chat-store';
 import { MessageInputV2 } from '@/features/composer/MessageInputV2';
 import { useLiftedMessage } from '@/features/message/box/lifted-message';
@@ -154,6 +155,10 @@ function Conversation({ conversation, messageId, source, search }: Props & { sea
 function Typing({ conversation }: { conversation: ChatConversation }) {
   const userId = useUser()?.id ?? '';
   const all = useTypingUsers(conversation.id);
-  const others = useMemo(() => Object.fromEntries(Object.entries(all).filter(([id]) => id !== userId)), [all, userId]);
+  const { participants } = conversation;
+  const others = useMemo(() => {
+    const named = Object.keys(all).map((id) => [id, nameInLine(participants, id)] as const);
+    return Object.fromEntries(named.flatMap(([id, name]) => (name && id !== userId ? [[id, name]] : [])));
+  }, [all, userId, participants]);
   return <TypingIndicator typingUsers={others} visible={Object.keys(others).length > 0} conversation={conversation} />;
 }

@@ -28,7 +28,7 @@ it('an item counts what is new from others, names the newest notice, and stays t
     notice('read', { isRead: true }),
     notice('b', { notificationLevel: 'SILENT' }),
   ];
-  const parts = { conversation, userId: 'me', typing: { me: 'Me', bo: 'Bo' }, notices };
+  const parts = { conversation, userId: 'me', typing: { me: 'Me', bo: 'My new IBAN is DE12 3456', ada: 'Ada' }, notices };
   const [item] = items([parts]);
   expect(item).toMatchObject({ name: 'Bo', unreadCount: 1, hasNewMessages: true, typingUsers: [{ userId: 'bo', userName: 'Bo' }] });
   expect(item?.latestNotification?._id).toBe('a');

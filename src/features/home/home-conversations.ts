@@ -12,7 +12,7 @@ import { refreshNotifications } from '@/api/notifications/unread-notifications';
 import { graphqlNotificationClient } from '@/api/requests/graphql-client';
 import type { ChatConversation } from '@/chat/chat-message';
 import { type ConversationFilter, isListed } from '@/chat/is-listed';
-import { getConversationName } from '@/chat/people-names';
+import { getConversationName, nameInLine } from '@/chat/people-names';
 import { EMPTY_ARRAY } from '@/chat/store/chat-state';
 import { useChatStoreApi, useUser } from '@/chat/store/chat-store';
 import { conversationListQuery } from '@/data/conversations/conversation-list';
@@ -54,7 +54,10 @@ function toItem({ conversation, userId, typing = {}, notices }: Parts): Conversa
     unreadCount,
     hasNewMessages: unreadCount > 0,
     latestNotification: notices.reduce(newer, undefined as InAppNotification | undefined),
-    typingUsers: Object.entries(typing).flatMap(([id, userName]) => (id === userId ? [] : [{ userId: id, userName }])),
+    typingUsers: Object.keys(typing).flatMap((id) => {
+      const userName = id === userId ? undefined : nameInLine(conversation.participants, id);
+      return userName ? { userId: id, userName } : [];
+    }),
   };
 }
 

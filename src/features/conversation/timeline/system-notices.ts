@@ -1,7 +1,7 @@
 import type { InAppNotification } from '@/api/notifications/notifications-store';
 import type { ChatParticipant } from '@/chat/chat-message';
 import { aboutPeople } from '@/chat/mentions';
-import { getParticipantDisplayName, shortName } from '@/chat/people-names';
+import { nameInLine } from '@/chat/people-names';
 
 const verbs: Record<string, string> = {
   USER_JOINED: 'joined the conversation',
@@ -45,16 +45,9 @@ export const shouldDisplayNotification = ({ notificationType }: InAppNotificatio
 export const isAboutPin = ({ notificationType }: InAppNotification) =>
   notificationType === 'MESSAGE_PINNED' || notificationType === 'MESSAGE_UNPINNED';
 
-/** Whom the person hasn't saved is called what the server says: longer than names are, that would be a sentence. */
-const LONGEST = 32;
-
 /** The names that come along are the server's, which could put a sentence of its own there: people go by those that they have in the conversation. */
 export function withKnownNames(notice: InAppNotification, participants: ChatParticipant[] = []): InAppNotification {
-  const nameOf = (id: unknown) => {
-    const person = participants.find(({ userId }) => userId === id);
-    return person && (person.contact?.alias ? getParticipantDisplayName(person) : shortName(getParticipantDisplayName(person), LONGEST));
-  };
-  return { ...notice, senderName: nameOf(notice.senderID), byName: nameOf(notice.byID) };
+  return { ...notice, senderName: nameInLine(participants, notice.senderID), byName: nameInLine(participants, notice.byID) };
 }
 
 export function formatSystemNotification(notice: InAppNotification, currentUserId?: string): string {

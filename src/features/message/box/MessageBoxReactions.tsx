@@ -13,7 +13,12 @@ export function MessageBoxReactions() {
   const toggle = (messageId: string, emoji: string) => void store.getState().toggleReaction(messageId, emoji, message.conversationId);
   return (
     <View style={[styles.place, isCurrentUserMessage ? styles.end : styles.start]}>
-      <MessageReactions message={message} currentUserId={currentUserId} onToggleReaction={mayReact ? toggle : undefined} />
+      <MessageReactions
+        message={message}
+        currentUserId={currentUserId}
+        people={activeDM?.participants}
+        onToggleReaction={mayReact ? toggle : undefined}
+      />
     </View>
   );
 }

@@ -1,5 +1,5 @@
 import { type Ref, useImperativeHandle, useState } from 'react';
-import type { ChatMessage } from '@/chat/chat-message';
+import type { ChatMessage, ChatParticipant } from '@/chat/chat-message';
 import { Touchable } from '@/platform/screen/touchable';
 import { marks } from '@/ui/components/icons/drawings';
 import { useTheme } from '@/ui/design';
@@ -12,13 +12,15 @@ import { groupReactions } from './reactions';
 type Props = {
   message: ChatMessage;
   currentUserId: string;
+  /** those who may have reacted */
+  people?: ChatParticipant[];
   /** Gives a reaction or takes it back. Missing: the reactions can only be looked at. */
   onToggleReaction?: (messageId: string, emoji: string) => void;
   ref?: Ref<{ showReactionPicker: () => void }>;
 };
 
 /** A message's reactions: a press gives or takes back one's own, a long one tells who has reacted. */
-export function MessageReactions({ message, currentUserId, onToggleReaction, ref }: Props) {
+export function MessageReactions({ message, currentUserId, people, onToggleReaction, ref }: Props) {
   const { colors } = useTheme();
   const [shownEmoji, showUsersOf] = useState<string>();
   const [isChoosing, setChoosing] = useState(false);
@@ -39,7 +41,7 @@ export function MessageReactions({ message, currentUserId, onToggleReaction, ref
         </Touchable>
       )}
       {toggle && isChoosing && <ReactionPicker onSelectEmoji={toggle} onClose={() => setChoosing(false)} />}
-      {shown && <ReactionUsersList group={shown} onClose={() => showUsersOf(undefined)} />}
+      {shown && <ReactionUsersList group={shown} people={people} onClose={() => showUsersOf(undefined)} />}
     </ReactionDisplay>
   );
 }

@@ -1,4 +1,6 @@
 import { Modal, Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import type { ChatParticipant } from '@/chat/chat-message';
+import { nameInLine, shortName } from '@/chat/people-names';
 import { marks } from '@/ui/components/icons/drawings';
 import { IconButton } from '@/ui/components/icons/IconButton';
 import { useDialog } from '@/ui/components/overlay/use-dialog';
@@ -7,16 +9,16 @@ import { Drawing } from '@/ui/design/icons/Drawing';
 import { MivraText } from '@/ui/design/typography/MivraText';
 import type { ReactionGroup } from './reactions';
 
-type Props = { group: ReactionGroup; onClose: () => void };
+type Props = { group: ReactionGroup; people?: ChatParticipant[]; onClose: () => void };
 
 /** Who has reacted with one emoji, and when. */
-export const ReactionUsersList = ({ group, onClose }: Props) => (
+export const ReactionUsersList = ({ onClose, ...props }: Props) => (
   <Modal transparent visible statusBarTranslucent animationType="fade" onRequestClose={onClose}>
-    <List group={group} onClose={onClose} />
+    <List {...props} onClose={onClose} />
   </Modal>
 );
 
-function List({ group: { emoji, count, users }, onClose }: Props) {
+function List({ group: { emoji, count, users }, people, onClose }: Props) {
   const { colors } = useTheme();
   const { width, height } = useWindowDimensions();
   const box = useDialog(true, onClose);
@@ -44,7 +46,7 @@ function List({ group: { emoji, count, users }, onClose }: Props) {
           {users.map(({ id, userName, userId, createdAt }) => (
             <View key={id} style={[styles.entry, line]}>
               <MivraText color={colors.figure_gray} numberOfLines={1} style={styles.name}>
-                {userName || userId}
+                {nameInLine(people, userId) ?? (shortName(userName ?? '', 32) || userId)}
               </MivraText>
               <MivraText Footnote color={colors.labels_secondary}>
                 {new Date(createdAt).toLocaleString()}
