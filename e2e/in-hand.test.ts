@@ -146,6 +146,14 @@ test('with a mouse one types on after a photo and a call, and copies what is mar
   };
   await message(page, 'One apple').waitFor();
   await page.waitForTimeout(500);
+  // The first press after that opens what it is on.
+  await message(page, /The lake/)
+    .getByRole('button')
+    .first()
+    .click();
+  await page.getByRole('button', { name: 'Save' }).waitFor({ timeout: 5000 });
+  await page.keyboard.press('Escape');
+  await message(page, 'One apple').waitFor();
   await mark('One apple a day', 'Three plums');
   await page.keyboard.press('Control+c');
   await copied().toMatch(/^One apple a day[\s\S]*Two pears[\s\S]*Three/);
