@@ -14,6 +14,8 @@ export function formatMessageTime(createdAt: string): string {
 
 /** so long a message may be on its way without a word about it */
 const ON_ITS_WAY_MS = 120_000;
+/** What was written within this time may have been held back together, as in a tunnel. */
+const TOGETHER_MS = 600_000;
 const lagOf = ({ id, createdAt }: ChatMessage) => timeOf(createdAt) - (madeAt(id) ?? timeOf(createdAt));
 
 /**
@@ -25,13 +27,15 @@ export function timesOf(message: ChatMessage, around: ChatMessage[] = [], ahead 
   const came = formatMessageTime(message.createdAt);
   const lag = lagOf(message);
   if (Math.abs(lag) < ON_ITS_WAY_MS) return came;
-  const isByTheSame = ({ id, senderDeviceId }: ChatMessage) => id !== message.id && senderDeviceId === message.senderDeviceId;
+  const writtenAt = timeOf(message.createdAt) - lag;
+  const isByTheSame = ({ id, senderDeviceId }: ChatMessage) =>
+    senderDeviceId === message.senderDeviceId && Math.abs((madeAt(id) ?? writtenAt) - writtenAt) > TOGETHER_MS;
   const [usual = -ahead] = around
     .filter(isByTheSame)
     .map(lagOf)
     .sort((a, b) => Math.abs(a) - Math.abs(b));
   if (Math.abs(lag - usual) < ON_ITS_WAY_MS) return came;
-  const written = new Date(timeOf(message.createdAt) - lag);
+  const written = new Date(writtenAt);
   // Nobody has written it yet: the writer's clock is fast.
   if (written.getTime() > clock.now()) return came;
   const isSameDay = written.toDateString() === new Date(message.createdAt).toDateString();

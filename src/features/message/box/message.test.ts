@@ -30,6 +30,9 @@ it('an answer that was put below a later question says when it was written, and 
   expect(read(from('right', at(10, 1), at(10, 31)))).toBe('10:31 AM, written 10:01 AM');
   expect(read(from('right', at(-3, 0), at(10, 31)))).toBe('10:31 AM, written Mar 4, 9:00 PM');
   expect(read(from('slow', at(10, 0), at(10, 12)))).toBe('10:12 AM');
+  // Held back together.
+  const both = [from('other', at(10, 1), at(10, 31)), from('other', at(10, 2), at(10, 32))];
+  expect(both.map((one) => timesOf(one, both))).toEqual(['10:31 AM, written 10:01 AM', '10:32 AM, written 10:02 AM']);
   expect(timesOf(from('mine', at(11, 0), at(10, 0)), [], 3_600_000)).toBe('10:00 AM');
   const answer = from('new', at(10, 1), at(10, 31));
   expect(messageSentence({ message: answer, isOwn: false, senderName: 'Jonas', status: null })).toBe(
