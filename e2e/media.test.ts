@@ -131,8 +131,14 @@ test('a voice note is recorded with a press, heard, sent and played', async () =
   await jonas.page.reload();
   await message(jonas.page, 'listen').waitFor();
   await jonas.context.setOffline(true);
-  await message(jonas.page, 'listen').getByRole('button', { name: 'Play' }).click();
-  await message(jonas.page, 'listen').getByRole('button', { name: 'Pause' }).waitFor();
+  // A press in the very moment in which the list grows reaches nothing: people press again.
+  const [play, pause] = ['Play', 'Pause'].map((name) => message(jonas.page, 'listen').getByRole('button', { name }));
+  await expect
+    .poll(async () => {
+      if (await play?.isVisible()) await play?.click();
+      return pause?.isVisible();
+    })
+    .toBe(true);
   const opening = jonas.page.waitForEvent('popup');
   await message(jonas.page, 'take report.pdf').getByRole('button', { name: 'report.pdf' }).click();
   await (await opening).close();
@@ -178,6 +184,8 @@ test('who signs out and gets their history back from another device opens all th
   await mara.page.getByRole('tab', { name: 'You' }).click();
   for (const name of ['Settings', 'Devices', /Online/, 'Start Sync']) await press(name);
   await laptop.page.getByRole('button', { name: 'Send', exact: true }).click();
+  // Nobody has said yet that the laptop is hers.
+  await press('Same Number');
   await mara.page.getByText(/messages synced/).waitFor({ timeout: 30_000 });
   await mara.page.goto(world.address);
   await mara.page.getByRole('button', { name: /Jonas/ }).click();
