@@ -73,14 +73,14 @@ const start = async (type: 'direct' | 'group', by: ChattingDevice, ...others: { 
 };
 
 /** Which texts somebody is given who asks for them again. */
-async function givenTo(asking: ChattingDevice, device: ChattingDevice, chat: string) {
+async function givenTo(asking: ChattingDevice, device: ChattingDevice, chat: string, writer = device) {
   const encrypted = vi.spyOn(device.device.encryption, 'encryptMessageForDevice');
   const shared = vi.spyOn(device.device.groups.distribution, 'distributeSenderKeyToDevice');
   const answers = new Map<string, (payload: object) => Promise<void>>();
   device.listener.followPerson({ on: (event: string, answer: never) => answers.set(event, answer) } as never);
   const request = { conversationId: chat, requesterUserId: asking.userId, requesterDeviceId: asking.deviceId };
   for (const { id, senderId } of await device.device.messages.getMessagesByConversation(chat, 100))
-    if (senderId === device.userId) await device.on(() => answers.get('request_message_redelivery')?.({ ...request, messageId: id }));
+    if (senderId === writer.userId) await device.on(() => answers.get('request_message_redelivery')?.({ ...request, messageId: id }));
   await device.on(() => answers.get('request_sender_key')?.(request));
   const given = encrypted.mock.calls.filter(([, userId]) => userId === asking.userId).map(([{ content }]) => content);
   const handed = shared.mock.settledResults.map(({ type }) => type === 'fulfilled');
@@ -192,6 +192,21 @@ test('what was written to a group waits while the server calls it a chat for two
     await mara.on(() => mara.service.retryPendingMessages());
     await soon(async () => expect((await texts(jonas, chat)).at(-1)).toBe('the code is 4711'));
   }
+}, 60_000);
+
+test('members alone are given what was said in a group, each text by its author', async () => {
+  const chat = await start('group', mara, jonas, amina);
+  for (const one of [mara, jonas]) {
+    await soon(async () => expect((await one.device.conversations.getConversation(chat))?.participants).toHaveLength(3));
+    await one.say(chat, `by ${one.deviceId}`);
+    await soon(async () => expect(await texts(amina, chat)).toContain(`by ${one.deviceId}`));
+  }
+  await soon(async () => expect(await texts(mara, chat)).toHaveLength(2));
+  expect(await givenTo(amina, mara, chat, jonas)).toEqual(['a key']);
+  const place = await amina.device.conversations.getParticipant(chat, amina.userId);
+  await amina.on(() => amina.device.conversations.updateParticipantStatus(place?.id ?? '', 'left'));
+  await soon(async () => expect((await mara.device.conversations.getParticipant(chat, amina.userId))?.status).toBe('left'));
+  expect(await givenTo(amina, mara, chat)).toEqual([]);
 }, 60_000);
 
 test('whoever waits to be let into a group gets neither its texts nor its key by asking', async () => {
