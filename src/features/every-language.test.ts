@@ -7,6 +7,7 @@ import { extractLinksFromText } from '@/messaging/links/find-links';
 import { parseMarkdown } from '@/ui/components/texts/markdown';
 import { openDatabase } from '../../test/open-database';
 import { keywordAt, mentionByName } from './composer/mentions/mention-text';
+import { formatSystemNotification } from './conversation/timeline/system-notices';
 
 let device: Awaited<ReturnType<typeof openDatabase>>;
 let messages: MessageRepository;
@@ -37,6 +38,8 @@ const does = {
     await contacts.createContact({ ownerUserId: 'ada', contactUserId: `id of ${written}`, alias: 'x', firstName, lastName });
     return (await contacts.searchContactsFTS('ada', typed, 5)).length ? 'found' : 'not found';
   },
+  'was removed by': (written: string, by: string) =>
+    formatSystemNotification({ notificationType: 'USER_LEFT', senderID: 'a', senderName: written, byID: 'b', byName: by }),
   'is shortened to': (written: string) => getInitials(written),
   mentions: (written: string) => parseText(mentionByName(written, people)).flatMap((part) => (part.type === 'mention' ? part.name : [])),
 };
@@ -116,6 +119,9 @@ const CASES: Case[] = [
   ['Chinese', '王小明', 'is asked for by', '王小明', 'found'],
   ['Chinese', '王小明', 'is asked for by', '小明', 'found'],
   ['Korean', '김민수', 'is asked for by', '김민', 'found'],
+
+  // It runs from left to right, whatever the names do.
+  ['Arabic and Hebrew', 'أحمد', 'was removed by', 'דנה', '\u200e\u2068أحمد\u2069 left the conversation, removed by \u2068דנה\u2069'],
 
   ['Hindi', 'क्षमा शर्मा', 'is shortened to', '', 'क्षश'],
   ['Hindi', 'प्रिया', 'is shortened to', '', 'प्रि'],
