@@ -53,6 +53,13 @@ export class ContactRepository {
     );
   }
 
+  /** Whether somebody whom the owner has blocked is a member there. */
+  async hasBlockedIn(ownerUserId: string, conversationId: string): Promise<boolean> {
+    const sql = `SELECT id FROM contacts WHERE owner_user_id = ? AND is_blocked AND contact_user_id IN
+      (SELECT user_id FROM conversation_participants WHERE conversation_id = ? AND status NOT IN ('left', 'deleted')) LIMIT 1`;
+    return (await this.powerSync.getOptional(sql, [ownerUserId, conversationId])) !== null;
+  }
+
   /** To be kept current. */
   watchContacts(ownerUserId: string): WatchableQuery<Contact[]> {
     return this.db.select().from(contacts).where(addedBy(ownerUserId));

@@ -4,6 +4,7 @@ import type { ReceivedDistributionResult } from '@/crypto/groups/sender-key-dist
 import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import { registerKeys } from '@/crypto/keys/register-keys';
 import { isGroupConversationType } from '@/data/conversations/group-conversation';
+import { ContactRepository } from '@/data/people/contact-repository';
 import type { OwnDevice } from '@/device/own-device';
 import { type Topic, withConversationChannel } from '@/line/topic-registry';
 import { clock } from '@/platform/basics/clock';
@@ -28,11 +29,14 @@ export class GroupEvents {
   private readonly receiving = new Set<Promise<void>>();
   private readonly leaving = new Map<string, Promise<void>>();
   private refreshedAt = 0;
+  private readonly contacts: ContactRepository;
 
   constructor(
     private readonly device: OwnDevice,
     private readonly incoming: Incoming,
-  ) {}
+  ) {
+    this.contacts = new ContactRepository(device.instance.db, device.instance.powerSync);
+  }
 
   follow(topic: Topic) {
     topic.on('group_membership_changed', (payload) =>
@@ -81,6 +85,8 @@ export class GroupEvents {
     if (!(await claim(`${deviceId}:members:${change}`, TOGETHER_MS))) return;
     // Only the server's own answer says which epoch it is: a number in an event could make everybody's keys worthless.
     const epoch = await cipher.fetchGroupEpoch(conversationId);
+    // A key at once would tell whoever is blocked that this phone is on. What is written next brings it along.
+    if (await this.contacts.hasBlockedIn(userId, conversationId)) return;
     await withConversationChannel(connected, conversationId, async ({ channel }) => {
       if (action === 'added') return membership.handleMemberAdded(conversationId, participantUserId, epoch, channel);
       const { failed } = await membership.handleMemberRemoved(conversationId, participantUserId, epoch, channel);
