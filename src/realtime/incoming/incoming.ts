@@ -105,7 +105,8 @@ export class Incoming {
     const envelopes = new Map<string, Envelope>();
     for (const payload of payloads) {
       const envelope = asEnvelope(payload, conversationId);
-      if (envelope && isRefusal(envelope)) void this.missing.refused(envelope);
+      if (envelope && isRefusal(envelope))
+        this.missing.refused(envelope).catch((failure) => log.warn('[E2E] Whoever has nothing to give is asked once more:', failure));
       else if (envelope) envelopes.set(envelope.id, envelope);
     }
     const all = [...envelopes.values()];
