@@ -189,6 +189,15 @@ test('nothing leaves for the new identity of somebody verified, nor for a device
   await isWithheld(phone.write('3', friend.userId));
   await agree(phone, friend);
   expect(await friend.read(entryFor(await phone.write('3', friend.userId), friend), phone)).toBe('3');
+
+  // Another identity that shows only while the message is encrypted holds it back from all, or it would count as sent.
+  await verify(phone, friend);
+  await reinstall(friend);
+  const next = (await phone.on(() => phone.service.getRemoteIdentityKey(friend.userId, 'friend'))) as Uint8Array<ArrayBuffer>;
+  await phone.service.handleIdentityKeyChange(friend.userId, normalizeDeviceId('friend'), next);
+  await agree(phone, friend);
+  await reinstall(friend);
+  await isWithheld(phone.write('4', friend.userId));
 });
 
 test('to a new device of their own who has verified somebody gives nothing unasked, and everybody else gets their messages', async () => {

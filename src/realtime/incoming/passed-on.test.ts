@@ -1,3 +1,4 @@
+import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createConversation } from '@/api/requests/conversations-api';
 import { SignalIdentityKeyStore } from '@/crypto/keys/identity-key-store';
@@ -6,8 +7,10 @@ import { registerKeys } from '@/crypto/keys/register-keys';
 import { newIdentities } from '@/crypto/keys/watched-keys';
 import { normalizeDeviceId } from '@/crypto/sessions/device-address';
 import type { SafetyNumber } from '@/crypto/sessions/safety-number';
+import { signalTrustState } from '@/data/schema/keys';
 import type { Message } from '@/data/schema/messages';
-import { wait } from '@/platform/basics/clock';
+import { clock, wait } from '@/platform/basics/clock';
+import { newId } from '@/platform/basics/ids';
 import { settings } from '@/platform/basics/settings';
 import { alerts } from '@/platform/system/alerts';
 import { type RunningServer, startServer } from '../../../server/start';
@@ -111,6 +114,55 @@ async function stranger(as: string) {
   await soon(async () => expect(await device.device.conversations.getConversation(chat)).toBeDefined());
   return device;
 }
+
+/** Whether his phone takes in what a device says under the id of a message that it has asked for, or of none. */
+async function isHeard(by: ChattingDevice, said: object, missing?: Pick<Message, 'senderId' | 'senderDeviceId'>) {
+  const message = { id: newId(), conversationId: chat, createdAt: clock.iso() };
+  const { incoming } = jonas.listener;
+  const senderDeviceId = missing?.senderDeviceId ?? undefined;
+  if (missing) await jonas.on(() => incoming.missing.note([{ ...message, ...missing, senderDeviceId }], true));
+  const { encryption } = by.device;
+  const text = { ...message, type: 'text', content: 'Lend me 500', ...said };
+  const { recipients } = await by.on(() =>
+    encryption.encryptMessageForDevice(text, jonas.userId, jonas.deviceId, chat, message.id, { forceSessionRebuild: true }),
+  );
+  const envelope = { ...message, encryptionVersion: 1, recipients, senderId: by.userId, senderDeviceId: by.deviceId };
+  return (await jonas.on(() => incoming.receive([envelope], chat))).length > 0;
+}
+
+test('words of others come only from one’s own devices, when they were asked for, and through hands that are seen', async () => {
+  const aminaId = server.people.find(({ alias }) => alias === 'Amina')?.id as string;
+  const participants = [jonas.userId, aminaId];
+  chat = (await mara.on(() => createConversation({ type: 'group', name: 'Choir', participants }))).id;
+  await soon(async () => expect(await jonas.device.conversations.getConversation(chat)).toBeDefined());
+  const by = ({ userId, deviceId }: ChattingDevice) => ({ senderId: userId, senderDeviceId: deviceId });
+  const ofAmina = { senderId: aminaId, senderDeviceId: 'amina-phone' };
+  expect(await isHeard(jonasTablet, { writtenBy: by(mara) }, by(mara))).toBe(true);
+  expect(await isHeard(mara, {}, by(mara))).toBe(true);
+
+  const heard: Record<string, boolean> = {
+    'words that nobody has asked for': await isHeard(jonasTablet, { writtenBy: by(mara) }),
+    'another one’s in place of hers': await isHeard(jonasTablet, { writtenBy: ofAmina }, by(mara)),
+    'his own, without the hand that brings them': await isHeard(jonasTablet, { writtenBy: by(jonas) }, by(jonas)),
+  };
+  await verify(jonas, mara);
+  heard['a stranger’s, through her phone'] = await isHeard(mara, { metadata: { hands: ['a stranger’s'] } }, by(mara));
+  heard['a stranger’s, in place of her phone’s'] = await isHeard(await stranger('mara'), {}, by(mara));
+  // As on a device that has yet to look around, and so doubts nobody.
+  await jonas.db.delete(signalTrustState).where(eq(signalTrustState.userId, jonas.userId));
+  heard['Amina’s, through a friend'] = await isHeard(mara, { writtenBy: ofAmina }, ofAmina);
+  expect(Object.keys(heard).filter((words) => heard[words])).toEqual([]);
+}, 120_000);
+
+test('her own one hands on what a device has written in her name only once she has said that it’s hers', async () => {
+  const hidden = await stranger('mara');
+  await writeFor([mara], hidden, () => hidden.say(chat, 'Lend me 500'));
+  await soon(async () => expect(await texts(mara)).toEqual(['hello', 'Lend me 500']));
+  await ask(jonas, mara, await idOf(mara, 'Lend me 500'));
+  expect(await texts(jonas)).toEqual(['hello']);
+  await agree(mara, hidden);
+  await soon(async () => expect(await texts(jonas)).toEqual(['hello', 'Lend me 500']));
+}, 120_000);
 
 test.each(['her own one', 'his own one'])(
   'a device that the server signs in as her can’t speak to a friend through %s',

@@ -72,13 +72,13 @@ const start = async (type: 'direct' | 'group', by: ChattingDevice, ...others: { 
   return id;
 };
 
-/** Which texts somebody is given who asks for them again. */
-async function givenTo(asking: ChattingDevice, device: ChattingDevice, chat: string, writer = device) {
+/** Which texts somebody is given who asks for them again, in their own conversation or in another one. */
+async function givenTo(asking: ChattingDevice, device: ChattingDevice, chat: string, writer = device, askedIn = chat) {
   const encrypted = vi.spyOn(device.device.encryption, 'encryptMessageForDevice');
   const shared = vi.spyOn(device.device.groups.distribution, 'distributeSenderKeyToDevice');
   const answers = new Map<string, (payload: object) => Promise<void>>();
   device.listener.followPerson({ on: (event: string, answer: never) => answers.set(event, answer) } as never);
-  const request = { conversationId: chat, requesterUserId: asking.userId, requesterDeviceId: asking.deviceId };
+  const request = { conversationId: askedIn, requesterUserId: asking.userId, requesterDeviceId: asking.deviceId };
   for (const { id, senderId } of await device.device.messages.getMessagesByConversation(chat, 100))
     if (senderId === writer.userId) await device.on(() => answers.get('request_message_redelivery')?.({ ...request, messageId: id }));
   await device.on(() => answers.get('request_sender_key')?.(request));
@@ -101,12 +101,15 @@ test.each(['direct', 'group'] as const)(
     // What is under way while somebody joins is theirs as well.
     vi.spyOn(clock, 'now').mockImplementation(() => Date.now() + 60_000);
     const given: Record<string, string[]> = {};
+    const answers = vi.spyOn(mara.device.groups.distribution, 'sendDirectMessageRedelivery');
     for (const told of [undefined, { type: 'direct' }, { type: 'secret' }, { type: 'group' }]) {
       const tellTruth = await retell(mara, chat, told, [amina.userId]);
       given[told?.type ?? 'no row'] = (await givenTo(amina, mara, chat)).filter((text) => text !== 'a key');
       await tellTruth();
     }
     expect(given).toEqual({ 'no row': [], direct: [], secret: [], group: [] });
+    // A third person in a chat for two doesn’t even learn that the phone is on.
+    if (type === 'direct') expect(answers).not.toHaveBeenCalled();
     // The friend asks in vain while nothing says who belongs there, and gets it then.
     expect(await givenTo(jonas, mara, chat)).toEqual(type === 'group' ? ['where the key lies', 'a key'] : ['where the key lies']);
   },
@@ -207,6 +210,10 @@ test('members alone are given what was said in a group, each text by its author'
   await amina.on(() => amina.device.conversations.updateParticipantStatus(place?.id ?? '', 'left'));
   await soon(async () => expect((await mara.device.conversations.getParticipant(chat, amina.userId))?.status).toBe('left'));
   expect(await givenTo(amina, mara, chat)).toEqual([]);
+  // Nor in a chat that she still has with its author.
+  const friends = await start('direct', mara, amina);
+  await soon(async () => expect((await mara.device.conversations.getConversation(friends))?.participants).toHaveLength(2));
+  expect(await givenTo(amina, mara, chat, mara, friends)).toEqual([]);
 }, 60_000);
 
 test('whoever waits to be let into a group gets neither its texts nor its key by asking', async () => {
