@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { apiClient, RequestError } from '@/api/requests/api-client';
 import { triggerTokenRefresh } from '@/api/session/token-refresh';
 import { settleKeys } from '@/backup/keys/device-keys';
@@ -376,6 +376,69 @@ test('no word of the server takes the encryption away from two who have it', asy
   await mara.say(chat, 'for jonas alone');
   expect(JSON.stringify(pushed())).not.toContain('for jonas alone');
   await arrived('for jonas alone');
+});
+
+/** A guest who has keys, and a chat with them that both of Jonas' devices know. */
+async function chatWithGuest() {
+  const guest = await chattingDevice(server, undefined, `guest-${newId()}`);
+  await guest.close();
+  const participants = [guest.userId];
+  const { body } = await request(server, 'POST', '/api/conversations', { type: 'direct', participants }, jonas.store.getState().userToken);
+  for (const { device } of [jonas, tablet])
+    await soon(async () => expect((await device.conversations.getConversation(body.id))?.participants).toHaveLength(2));
+  return { id: body.id as string, guestId: guest.userId };
+}
+
+/** From now on the server names no device of somebody, and calls the chat with them unencrypted. */
+async function denyKeys({ on, sync, powerSync }: ChattingDevice, id: string, userId: string) {
+  await sync.disconnect();
+  onTestFinished(async () => void (await on(() => sync.connectToLocal())));
+  await powerSync.execute("UPDATE ps_data__conversations SET data = json_set(data, '$.is_encrypted', 0) WHERE id = ?", [id]);
+  const { get } = apiClient;
+  vi.spyOn(apiClient, 'get').mockImplementation((address, options) =>
+    address.endsWith(`${userId}/devices`) ? Promise.resolve({ data: { devices: [] } } as never) : get(address, options),
+  );
+}
+
+test.each<[when: string, writer: () => ChattingDevice, happens: (id: string) => Promise<unknown>]>([
+  [
+    'another device of the person has encrypted for the friend',
+    () => tablet,
+    async (id) => {
+      await jonas.say(id, 'hello');
+      await soon(async () => expect(await tablet.device.messages.getMessagesByConversation(id)).toHaveLength(1));
+      await tablet.listener.incoming.after(id, async () => {});
+      encryptionCapableRecipients.clear();
+    },
+  ],
+  [
+    'the person was told that it is encrypted',
+    () => jonas,
+    async (id) => expect(await jonas.on(() => jonas.service.leavesInClear(id))).toBe(false),
+  ],
+])('once %s, no text leaves in the clear, though the server denies their keys', async (_, writer, happens) => {
+  const { id, guestId } = await chatWithGuest();
+  await happens(id);
+  const device = writer();
+  await denyKeys(device, id, guestId);
+  const pushed = pushes();
+  await device.say(id, 'for you alone').catch(() => {});
+  expect((await device.device.messages.getMessagesByConversation(id))[0]).toMatchObject({ content: 'for you alone' });
+  expect(JSON.stringify(pushed())).not.toContain('for you alone');
+});
+
+test('a photo that was encrypted before the app ended never takes its keys along in the clear', async () => {
+  const { id, guestId } = await chatWithGuest();
+  await denyKeys(jonas, id, guestId);
+  const photo = { id: newId(), conversationId: id, senderId: jonas.userId, senderDeviceId: jonas.deviceId, type: 'media' as const };
+  const row = await jonas.device.messages.createMessage({ ...photo, content: 'the lake', status: 'failed' });
+  const e2eeAttachment = { key: 'secret key', iv: 'iv', digest: 'digest' };
+  const file = { name: 'lake.jpg', type: 'image/jpeg', size: 1, url: '/lake', status: 'uploaded' as const, metadata: { e2eeAttachment } };
+  const media = await jonas.stored.addMediaToMessage(row.id, id, [file]);
+  const pushed = pushes();
+  await jonas.on(() => jonas.service.retryMessage({ ...row, media } as ChatMessage));
+  expect(JSON.stringify(pushed())).not.toContain('secret key');
+  expect(await jonas.device.messages.getMessage(row.id)).toMatchObject({ status: 'failed' });
 });
 
 test.each<[response: { code?: string; reason?: string }, onScreen: string, inStore: string]>([
