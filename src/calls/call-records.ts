@@ -9,7 +9,8 @@ export const BACK_WITHIN_MS = 35_000;
 export type IncomingCall = {
   callId: string;
   conversationId: string;
-  /** the caller's name */
+  callerId?: string;
+  /** the caller's name, as the server says */
   initiatedBy: string;
   roomName: string;
   callActionToken?: string;

@@ -28,9 +28,10 @@ const ASKED_AFTER_MS = 1000;
 const state = useCallStore.getState;
 const isRinging = (callId: string) => state().incomingCall?.callId === callId;
 
-const shownInApp = ({ callId, conversationId, callerName, roomName, callActionToken }: IncomingCallInfo): IncomingCall => ({
+const shownInApp = ({ callId, conversationId, callerId, callerName, roomName, callActionToken }: IncomingCallInfo): IncomingCall => ({
   callId,
   conversationId,
+  callerId,
   initiatedBy: callerName,
   roomName,
   callActionToken,

@@ -16,7 +16,7 @@ import { Avatar } from '@/ui/components/pictures/Avatar';
 import { GLYPHS, type GlyphName, QueltText, SPACING_16 } from '@/ui/design';
 import { CallGround, KeyboardRest, UNLOCK } from './call-pieces';
 import { PulsingRings } from './PulsingRings';
-import { useGroupName } from './use-group-name';
+import { useCallNames } from './use-call-names';
 
 const VIBRATION = [0, 500, 200, 500, 200, 500];
 const FADE_MS = 300;
@@ -32,8 +32,9 @@ export function IncomingCallModal() {
 }
 
 function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boolean; onGone: () => void }) {
-  const { callId, initiatedBy, conversationId } = call;
-  const group = useGroupName(conversationId);
+  const { callId, conversationId } = call;
+  const { group, person } = useCallNames(conversationId, call.callerId);
+  const caller = person || call.initiatedBy || 'Unknown Caller';
   const { width, height } = useWindowDimensions();
   // A phone on its side has no room for the buttons below.
   const isFlat = width > height && height < 560;
@@ -115,7 +116,7 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
       <Animated.View
         ref={box}
         role="alertdialog"
-        aria-label={`${initiatedBy || 'Unknown Caller'} is calling${group ? ` ${group}` : ''}`}
+        aria-label={`${caller} is calling${group ? ` ${group}` : ''}`}
         style={[
           styles.panel,
           isFlat ? styles.flat : { paddingTop: insets.top + 76, paddingBottom: insets.bottom + 40 },
@@ -123,9 +124,9 @@ function RingingCall({ call, isOver, onGone }: { call: IncomingCall; isOver: boo
         ]}
       >
         <KeyboardRest style={[styles.caller, isFlat && styles.beside]}>
-          <Avatar size={186} initial={getInitials(initiatedBy || 'Unknown')} backgroundColor="#3A3B40" textColor="#FFFFFF" isBorderless />
+          <Avatar size={186} initial={getInitials(caller)} backgroundColor="#3A3B40" textColor="#FFFFFF" isBorderless />
           <QueltText Title1_Strong role="heading" numberOfLines={3} color="#FFFFFF" style={styles.name}>
-            {initiatedBy || 'Unknown Caller'}
+            {caller}
           </QueltText>
           <QueltText SubheadRegular numberOfLines={3} color="rgba(255, 255, 255, 0.7)" style={styles.kind}>
             {isAsked ? UNLOCK : group ? `Mivra voice call in ${group}` : 'Mivra voice call'}

@@ -13,8 +13,8 @@ import { useDialog } from '@/ui/components/overlay/use-dialog';
 import { Avatar } from '@/ui/components/pictures/Avatar';
 import { QueltText } from '@/ui/design';
 import { CallControlButton, CallGround, CallTimer, KeyboardRest } from './call-pieces';
+import { useCallNames } from './use-call-names';
 import { useCallRoom } from './use-call-room';
-import { useGroupName } from './use-group-name';
 
 /** Seconds for which both were here; a pause stops the count, and it goes on from there. So does a call that one comes back into. */
 function useSeconds(isRunning: boolean) {
@@ -46,8 +46,8 @@ export function LiveKitCallContent({ callId }: { callId: string }) {
   const { width, height } = useWindowDimensions();
   const isLow = height < 480;
   const { peerName, isMuted, isSpeakerOn, isInitiator, conversationId } = useCallStore();
-  const group = useGroupName(conversationId);
-  const name = group ?? (names.length > 1 ? names.join(', ') : peerName || 'Unknown');
+  const { group, person } = useCallNames(conversationId);
+  const name = group ?? (names.length > 1 ? names.join(', ') : person || peerName || 'Unknown');
   const isConnected = connection === 'connected';
   const seconds = useSeconds(isConnected && hasPeer);
 
