@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
 import { readSession } from '@/api/session/session';
 import { getConversationName, getParticipantDisplayName } from '@/chat/people-names';
-import type { UserData } from '@/chat/user-data';
 import { StoredConversations } from '@/data/conversations/stored-conversations';
 import { getPowerSyncInstance } from '@/data/power-sync-manager';
 import { log } from '@/platform/basics/log';
@@ -17,8 +16,7 @@ async function namesOf(conversationId: string, callerId?: string): Promise<CallN
   const { db, powerSync } = getPowerSyncInstance();
   const conversation = await new StoredConversations(db, powerSync).getConversation(conversationId);
   if (!conversation) return {};
-  const own = (await readSession())?.userData as Partial<UserData> | undefined;
-  const name = getConversationName(conversation, own?._id);
+  const name = getConversationName(conversation, (await readSession())?.user._id);
   if (conversation.type === 'direct') return { person: name };
   const caller = conversation.participants.find(({ userId }) => userId === callerId);
   return { group: name, person: caller && getParticipantDisplayName(caller) };
