@@ -95,11 +95,11 @@ test('with two accounts, three devices and a slow drive everybody gets their own
     await open(tablet.page, 'Jonas');
     await write(tablet.page, 'This is the tablet');
     await restoreKeys(tablet, 'cherry jam on toast');
-    drive.answersAfterMs = 0;
     await message(jonas, 'This is the tablet').waitFor(PATIENCE);
     await sees(tablet, 'Restoring...');
     await press(tablet, 'Cancel');
     await press(tablet, 'Go on without them');
+    drive.answersAfterMs = 0;
     await press(tablet, 'Back');
     await openBackups(tablet);
     expect(await backUp(tablet)).toBe('Backup Complete');
