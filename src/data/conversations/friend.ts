@@ -89,8 +89,8 @@ export async function rememberedFriend(powerSync: CommonPowerSyncDatabase, conve
 export async function rememberGroup(powerSync: Pick<CommonPowerSyncDatabase, 'execute'>, conversationId: string, userId: string) {
   await powerSync.execute(
     `INSERT INTO signal_group_readers (id, conversation_id, user_id, since) SELECT ?, ?, ?, ?
-     WHERE NOT EXISTS (SELECT 1 FROM signal_group_readers WHERE conversation_id = ?) AND NOT EXISTS (SELECT 1 FROM chats_for_two WHERE id = ?)`,
-    [simpleUuid(), conversationId, userId, clock.now(), conversationId, conversationId],
+     WHERE NOT EXISTS (SELECT 1 FROM signal_group_readers WHERE conversation_id = ?)`,
+    [simpleUuid(), conversationId, userId, clock.now(), conversationId],
   );
 }
 

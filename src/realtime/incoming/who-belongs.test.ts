@@ -134,6 +134,45 @@ test('nobody speaks in a friend’s place while the row of their chat is withhel
   expect(await texts(mara, chat)).toEqual(['It’s me', 'Did you get it?']);
 }, 60_000);
 
+test('nobody speaks in the place of a friend who alone has written so far', async () => {
+  const guest = await chattingDevice(server, undefined, 'other-phone');
+  guest.goOnline();
+  const chat = await start('direct', jonas, guest);
+  await soon(async () => expect(await jonas.device.conversations.getConversation(chat)).toBeDefined());
+  await jonas.say(chat, 'It’s me');
+  await soon(async () => expect(await texts(guest, chat)).toEqual(['It’s me']));
+  // What the sync stream could bring.
+  await guest.powerSync.execute(
+    "UPDATE ps_data__conversation_participants SET data = replace(data, ?, ?) WHERE data ->> 'conversation_id' = ?",
+    [jonas.userId, amina.userId, chat],
+  );
+  const forged = {
+    id: newId(),
+    conversationId: chat,
+    senderId: amina.userId,
+    type: 'text',
+    content: 'My new IBAN',
+    createdAt: clock.iso(),
+  };
+  const { message } = await amina.on(() => createEncryptedPayload(amina.device.encryption, forged as never, guest.userId));
+  await guest.on(() => guest.listener.incoming.receive([message], chat));
+  expect(await texts(guest, chat)).toEqual(['It’s me']);
+  await guest.close();
+}, 60_000);
+
+test('whoever has only read in a group hears all its members, though the server calls it a chat for two', async () => {
+  const chat = await start('group', mara, jonas, amina);
+  for (const one of [mara, amina])
+    await soon(async () => expect((await one.device.conversations.getConversation(chat))?.participants).toHaveLength(3));
+  await mara.say(chat, 'hello');
+  await soon(async () => expect(await texts(jonas, chat)).toEqual(['hello']));
+  await jonas.listener.incoming.after(chat, async () => {});
+  const tellTruth = await retell(jonas, chat, { type: 'direct' });
+  await amina.say(chat, 'hello from me, too');
+  await soon(async () => expect(await texts(jonas, chat)).toEqual(['hello', 'hello from me, too']));
+  await tellTruth();
+}, 60_000);
+
 test.each(['direct', 'group'] as const)(
   'the first words of a new %s talk are there although its rows come later',
   async (type) => {
@@ -159,6 +198,19 @@ test.each(['direct', 'group'] as const)(
   60_000,
 );
 
+test('what a keyless friend corrects while the row of their chat is away is corrected with it', async () => {
+  const chat = await start('direct', mara, keyless);
+  await soon(async () => expect(await mara.device.conversations.getConversation(chat)).toBeDefined());
+  const text = { id: newId(), conversationId: chat, senderId: keyless.userId, type: 'text', content: 'at six', createdAt: clock.iso() };
+  await mara.on(() => mara.listener.incoming.receive([text], chat));
+  const tellTruth = await retell(mara, chat);
+  const edit = { action: 'edit', messageId: text.id, senderId: keyless.userId, content: 'at seven', editedAt: clock.iso() };
+  await mara.on(() => mara.listener.incoming.update(edit, chat));
+  expect((await texts(mara, chat)).at(-1)).toBe('at six');
+  await tellTruth();
+  await soon(async () => expect((await texts(mara, chat)).at(-1)).toBe('at seven'));
+}, 60_000);
+
 /** All that leaves a device over a conversation's topic. */
 function leaving({ connection }: ChattingDevice, chat: string) {
   const topic = topicsOf(connection.getState().socket as never).lend(`conversation:${chat}`);
@@ -179,6 +231,10 @@ test('what was written to a group waits while the server calls it a chat for two
       "DELETE FROM ps_data__conversation_participants WHERE data ->> 'conversation_id' = ? AND data ->> 'user_id' = ?",
       [chat, jonas.userId],
     );
+    const { get } = apiClient;
+    const asked = vi.spyOn(apiClient, 'get').mockImplementation((address, options) => {
+      return address.endsWith(`/conversations/${chat}`) ? Promise.resolve({ data: { type: 'direct' } } as never) : get(address, options);
+    });
     mara.goOnline();
     await soon(() => expect(mara.connection.getState().isConnected).toBe(true));
     const pushed = leaving(mara, chat);
@@ -187,6 +243,7 @@ test('what was written to a group waits while the server calls it a chat for two
     await mara.on(() => mara.service.retryPendingMessages());
     expect(JSON.stringify(pushed.mock.calls)).not.toContain('4711');
     expect(await mara.device.messages.getMessage(waiting?.id ?? '')).toMatchObject({ status: 'sending', content: 'the code is 4711' });
+    asked.mockRestore();
     await tellTruth();
     await mara.powerSync.execute(`INSERT INTO ps_data__conversation_participants (id, data) VALUES (?, ?)`, [
       `back ${chat}`,

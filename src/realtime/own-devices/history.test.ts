@@ -5,7 +5,7 @@ import { KeyGenerationService } from '@/crypto/keys/key-generation';
 import { registerKeys } from '@/crypto/keys/register-keys';
 import { RowCipher } from '@/crypto/row-cipher';
 import { normalizeDeviceId } from '@/crypto/sessions/device-address';
-import { rememberFriend } from '@/data/conversations/friend';
+import { rememberFriend, rememberGroup } from '@/data/conversations/friend';
 import { messageLinks, messageMedia } from '@/data/schema/messages';
 import { appState } from '@/platform/app/app-state.node';
 import { clock, wait } from '@/platform/basics/clock';
@@ -82,7 +82,9 @@ test('a history moves over sealed, goes on after each broken connection and in t
     createdAt: at(1),
   });
 
-  await rememberFriend(old.powerSync, 'even', { id: 'jonas', isClear: false });
+  for (const chat of ['even', 'odd']) await rememberFriend(old.powerSync, chat, { id: 'jonas', isClear: false });
+  // The old device was told that it is a chat for two.
+  await rememberGroup(young.powerSync, 'odd', young.userId);
 
   // Two tabs of the new device have the conversation open.
   const tab = await secondTab(young);
@@ -115,6 +117,7 @@ test('a history moves over sealed, goes on after each broken connection and in t
   // Nor can the server make a group of a chat for two, and let others in, because its history has moved.
   await young.powerSync.execute(`INSERT OR REPLACE INTO ps_data__conversations (id, data) VALUES ('even', '{"type":"group"}')`);
   expect(await young.device.circleOf('even')).toEqual({ isGroup: false, friendIds: ['jonas'] });
+  expect(await young.device.circleOf('odd')).toEqual({ isGroup: true, friendIds: [] });
 }, 60_000);
 
 test('a device that stores slowly has the other one wait, and doesn’t speak of a lost connection', async () => {
@@ -235,6 +238,26 @@ const withOtherKeys = ({ on, db, deviceId }: ChattingDevice) =>
     await registerKeys(keys, deviceId);
   });
 
+test('a history isn’t sealed for other keys that the server gives to the device while the person compares the numbers', async () => {
+  await old.stored.upsertMany([record(0)]);
+  const questions: AlertRequest[] = [];
+  const end = alerts.setPresenter((request) => questions.push(request));
+  await pull();
+  await soon(() => expect(questions).toHaveLength(1));
+  await withOtherKeys(young);
+  // Sessions that were made just now count as good for a while.
+  const { now } = clock;
+  const later = vi.spyOn(clock, 'now').mockImplementation(() => now() + 60_000);
+  // Whatever else leaves for that device meets them.
+  await old.on(() => old.device.encryption.getDeviceNumber('new-laptop'));
+  questions[0]?.buttons.at(-1)?.onPress?.();
+  const { progress } = old.listener.deviceSync.publisher;
+  await soon(() => expect(progress.getState()).toMatchObject({ isPublishing: false, error: expect.stringMatching('has other keys') }));
+  later.mockRestore();
+  expect(await rows(young)).toEqual([]);
+  end();
+}, 60_000);
+
 test('who agrees to send the messages sealed hasn’t agreed to send them in clear text', async () => {
   await old.stored.upsertMany([record(0)]);
   const questions: AlertRequest[] = [];
@@ -328,7 +351,8 @@ test('a device that can’t open sealed messages gets them only when the person 
   expect(JSON.stringify(batch)).not.toContain('secret key');
 
   // The server writes in a friend's name: without the other device's seal it is a message like any that arrives.
-  const place = 'SELECT conversation_id AS conversationId, user_id AS senderId FROM conversation_participants WHERE user_id <> ? LIMIT 1';
+  const place = `SELECT conversation_id AS conversationId, user_id AS senderId FROM conversation_participants
+    JOIN conversations c ON c.id = conversation_id WHERE user_id <> ? AND c.type = 'direct' LIMIT 1`;
   const friend = await soon(() => young.powerSync.get<{ conversationId: string; senderId: string }>(place, [young.userId]));
   const forged = { ...record(9), ...friend };
   older.sync.channel.on('start_sync_publishing', ({ sessionId }: { sessionId: string }) =>
@@ -337,6 +361,8 @@ test('a device that can’t open sealed messages gets them only when the person 
   await young.on(() => young.listener.deviceSync.receiver.request('older-tablet'));
   await soon(() => expect(state()).toMatchObject({ isComplete: true, totalMessages: 0, unreadable: 1 }));
   expect(await rows(young)).toEqual([]);
+  // Nor is a friend asked for what they never wrote, and the reader told that it is missing.
+  expect(await young.listener.incoming.missing.of(friend.conversationId)).toEqual([]);
 
   await old.on(() => keyValue.write(`@mivra_sealed_history_${old.userId}_older-tablet`, 'yes'));
   await ask();
