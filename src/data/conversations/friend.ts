@@ -2,6 +2,7 @@ import type { CommonPowerSyncDatabase } from '@powersync/common';
 import { clock } from '@/platform/basics/clock';
 import { simpleUuid } from '@/platform/basics/ids';
 import { isGroupConversation } from './group-conversation';
+import { hasRow } from './rows-ahead';
 
 type Person = { userId: string; deviceId: string };
 
@@ -46,13 +47,16 @@ export async function findCircle(
   return friendIds.length ? { isGroup: false, friendIds } : undefined;
 }
 
-/** Ends when it is known who belongs to the conversation: its first words may be here a moment before its rows. */
-export function awaitCircle(powerSync: CommonPowerSyncDatabase, conversationId: string, person: Person): Promise<Circle> {
+/**
+ * Ends when it is known who belongs to the conversation: its first words may be here a moment before its rows. This device may know it by
+ * itself, so who needs the row as well has to say so.
+ */
+export function awaitCircle(powerSync: CommonPowerSyncDatabase, conversationId: string, person: Person, needsRow = false): Promise<Circle> {
   return new Promise((done, failed) => {
     const subscription = new AbortController();
     const look = async () => {
       const circle = subscription.signal.aborted ? undefined : await findCircle(powerSync, conversationId, person);
-      if (!circle) return;
+      if (!circle || (needsRow && !(await hasRow(powerSync, conversationId)))) return;
       subscription.abort();
       done(circle);
     };

@@ -149,6 +149,8 @@ export class Incoming {
     if (missing.length && !(await this.missing.note(missing))) unstored.push(...missing);
     if (keyless.length && !(await this.missing.note(keyless, true))) unstored.push(...keyless);
     if (unstored.length) void this.postpone(unstored, conversationId, show);
+    const rowless = having('later').filter(isClear);
+    if (rowless.length) this.awaitCircle(rowless, conversationId, show);
     const read = unknown.filter((_, at) => outcomes[at] === 'read');
     const fresh = new Map(read.flatMap(({ id }) => intake.shown(id)).map((message) => [message.id, message]));
     return { read, fresh, waiting: [...unstored, ...keyless] };
@@ -192,7 +194,8 @@ export class Incoming {
     // Should the app end before that, their authors are asked for them.
     const encrypted = envelopes.filter((envelope) => !isClear(envelope));
     if (encrypted.length) void this.missing.note(encrypted, true);
-    const taken = Promise.all([this.early.get(conversationId), awaitCircle(instance.powerSync, conversationId, this.device)])
+    const isKnown = awaitCircle(instance.powerSync, conversationId, this.device, !encrypted.length);
+    const taken = Promise.all([this.early.get(conversationId), isKnown])
       .then(() => (store.getState().user?.id === userId ? this.receive(envelopes, conversationId, show) : undefined))
       .catch((failure) => log.error('[Messages] What came early is lost:', failure))
       .finally(() => this.early.get(conversationId) === taken && this.early.delete(conversationId));

@@ -198,17 +198,20 @@ test.each(['direct', 'group'] as const)(
   60_000,
 );
 
-test('what a keyless friend corrects while the row of their chat is away is corrected with it', async () => {
+test('what a keyless friend writes and corrects while the row of their chat is away is there with it', async () => {
   const chat = await start('direct', mara, keyless);
-  await soon(async () => expect(await mara.device.conversations.getConversation(chat)).toBeDefined());
-  const text = { id: newId(), conversationId: chat, senderId: keyless.userId, type: 'text', content: 'at six', createdAt: clock.iso() };
-  await mara.on(() => mara.listener.incoming.receive([text], chat));
+  await soon(async () => expect((await mara.device.conversations.getConversation(chat))?.participants).toHaveLength(2));
+  await mara.say(chat, 'When do you come?');
+  const text = (content: string) => ({ id: newId(), senderId: keyless.userId, type: 'text', content, createdAt: clock.iso() });
+  const first = text('at six');
+  await mara.on(() => mara.listener.incoming.receive([first], chat));
   const tellTruth = await retell(mara, chat);
-  const edit = { action: 'edit', messageId: text.id, senderId: keyless.userId, content: 'at seven', editedAt: clock.iso() };
+  const edit = { action: 'edit', messageId: first.id, senderId: keyless.userId, content: 'at seven', editedAt: clock.iso() };
   await mara.on(() => mara.listener.incoming.update(edit, chat));
-  expect((await texts(mara, chat)).at(-1)).toBe('at six');
+  await mara.on(() => mara.listener.incoming.receive([text('with cake')], chat));
+  expect((await texts(mara, chat)).slice(-2)).toEqual(['When do you come?', 'at six']);
   await tellTruth();
-  await soon(async () => expect((await texts(mara, chat)).at(-1)).toBe('at seven'));
+  await soon(async () => expect((await texts(mara, chat)).slice(-3)).toEqual(['When do you come?', 'at seven', 'with cake']));
 }, 60_000);
 
 /** All that leaves a device over a conversation's topic. */
