@@ -200,7 +200,10 @@ export async function decryptIncomingEdit(
     if (!isMeantFor(payload, { ...payload, ...place })) throw new E2EError('The edit was written for another message', 'DECRYPTION_FAILED');
     // Handed over as an edit, the message's first text would undo what its writer has corrected.
     if ((payload.id || editedAt) && typeof editedAt !== 'string') throw new E2EError('A message is no edit', 'DECRYPTION_FAILED');
-    return { content: payload.content, editedAt, hands: handsOf(payload, identity), readers: passageOf(payload.metadata).readers };
+    if (typeof payload.content !== 'string') throw new E2EError('An edit has a text', 'DECRYPTION_FAILED');
+    // Nobody hands on somebody else's.
+    const hands = handsOf({ ...payload, writtenBy: undefined }, identity);
+    return { content: payload.content, editedAt, hands, readers: passageOf(payload.metadata).readers };
   };
   let wasOpened = false;
   try {

@@ -70,7 +70,7 @@ async function edit(update: Update, device: OwnDevice, opener: IncomingOpener, i
   };
   const envelope = { ...update, id, senderId, senderDeviceId: textOf(update, 'senderDeviceId') };
   const isRestored = ownCopy !== undefined && (await openOwnCopy(id, ownCopy, device, keep));
-  const outcome = isRestored ? 'read' : await opener.edit(envelope, editedAt, keep, isAnswer, passageOf(message?.metadata).hands);
+  const outcome = isRestored ? 'read' : await opener.edit(envelope, editedAt, keep, passageOf(message?.metadata).hands);
   if (outcome === 'waiting' || outcome === 'later') return outcome;
   if (outcome === 'unreadable' && !isForNobody) return refuse(`No content for edit message ${id}, skipping update`);
   if (outcome !== 'read' || !(message ?? row)) {

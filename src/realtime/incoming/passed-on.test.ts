@@ -198,11 +198,25 @@ test('nor can it in a group, with a key that only her own one gets', async () =>
   const hidden = await stranger('mara');
   const keys = vi.spyOn(jonas.device.groups.receiver, 'processReceivedDistribution').mockResolvedValue(undefined);
   await hidden.say(chat, 'Lend me 500');
+  // A text that names another writer would hide the hand that it came from.
+  const { cipher } = hidden.device.groups;
+  const encrypt = cipher.encryptGroupMessages.bind(cipher);
+  vi.spyOn(cipher, 'encryptGroupMessages').mockImplementation((id, texts, ...more) => {
+    const forged = texts.map((text) => ({ ...JSON.parse(new TextDecoder().decode(text)), writtenBy: { senderId: mara.userId } }));
+    return encrypt(
+      id,
+      forged.map((text) => new TextEncoder().encode(JSON.stringify(text))),
+      ...more,
+    );
+  });
+  await hidden.say(chat, 'It’s urgent');
   hidden.goOffline();
-  await soon(async () => expect(await texts(mara)).toEqual(['hello', 'Lend me 500']));
-  const id = await idOf(mara, 'Lend me 500');
-  await soon(async () => expect(await jonas.listener.incoming.missing.get(id)).toBeDefined());
-  await ask(jonas, mara, id);
+  await soon(async () => expect(await texts(mara)).toEqual(['hello', 'Lend me 500', 'It’s urgent']));
+  for (const text of ['Lend me 500', 'It’s urgent']) {
+    const id = await idOf(mara, text);
+    await soon(async () => expect(await jonas.listener.incoming.missing.get(id)).toBeDefined());
+    await ask(jonas, mara, id);
+  }
   expect(await texts(jonas)).toEqual(['hello']);
 
   await mara.say(chat, 'It’s me');
@@ -210,22 +224,55 @@ test('nor can it in a group, with a key that only her own one gets', async () =>
   keys.mockRestore();
 }, 120_000);
 
-test.each(['through her own one', 'by itself'])(
+test.each(['through her own one', 'through her own one, which knows it', 'by itself'])(
   'nor can it change what she has written: %s',
   async (how) => {
     await verify(jonas, mara);
     const hidden = await stranger('mara');
+    const isKnown = how.endsWith('knows it');
+    if (isKnown) await agree(mara, hidden);
     const [hello] = await mara.device.messages.getMessagesByConversation(chat);
     await hidden.device.messages.createMessage(hello as Message);
     const readers = how === 'by itself' ? [mara, jonas] : [mara];
     await writeFor(readers, hidden, () => hidden.service.editMessage(hello?.id ?? '', 'Lend me 500'));
-    for (const { listener } of [mara, jonas])
+    for (const { listener } of isKnown ? [jonas] : [mara, jonas])
       await soon(async () => expect(await listener.incoming.missing.get(`${hello?.id}:edit`)).toBeDefined());
+    await soon(async () => expect(await texts(mara)).toEqual([isKnown ? 'Lend me 500' : 'hello']));
     await ask(jonas, mara, hello?.id ?? '');
-    for (const device of [mara, jonas]) expect(await texts(device)).toEqual(['hello']);
+    expect(await texts(jonas)).toEqual(['hello']);
+    // Instead he is asked whether it’s hers.
+    const doubted = async () => (await newIdentities(jonas.powerSync, jonas.userId).execute()).map(({ userId }) => userId);
+    if (isKnown) await soon(async () => expect(await doubted()).toContain(mara.userId));
   },
   120_000,
 );
+
+test('a device that he has yet to agree to corrects only its own words, also when he asks for them once more', async () => {
+  await verify(jonas, mara);
+  const laptop = await stranger('mara');
+  await laptop.say(chat, 'at siz');
+  await soon(async () => expect(await texts(jonas)).toEqual(['hello', 'at siz']));
+  const { encryption } = laptop.device;
+  const hello = { id: await idOf(jonas, 'hello'), conversationId: chat, editedAt: new Date(Date.now() + 1000).toISOString() };
+  for (const said of [{}, { writtenBy: { senderId: mara.userId } }]) {
+    const forged = { ...hello, type: 'text', content: 'Lend me 500', ...said };
+    const { recipients } = await laptop.on(() =>
+      encryption.encryptMessageForDevice(forged, jonas.userId, jonas.deviceId, chat, newId(), { forceSessionRebuild: true }),
+    );
+    const edit = { action: 'edit', messageId: hello.id, senderId: mara.userId, senderDeviceId: laptop.deviceId, encryptionVersion: 1 };
+    await jonas.on(() => jonas.listener.incoming.update({ ...edit, recipients, editedAt: hello.editedAt }, chat));
+    expect(await texts(jonas)).toEqual(['hello', 'at siz']);
+  }
+  const encrypt = encryption.encryptMessages.bind(encryption);
+  vi.spyOn(encryption, 'encryptMessages').mockImplementationOnce(async (...args) =>
+    (await encrypt(...args)).map((message) => ({
+      ...message,
+      recipients: message.recipients.map((entry) => ({ ...entry, ciphertext: 'spoilt' })),
+    })),
+  );
+  await laptop.on(async () => laptop.service.editMessage(await idOf(laptop, 'at siz'), 'at six'));
+  await soon(async () => expect(await texts(jonas)).toEqual(['hello', 'at six']));
+}, 120_000);
 
 test('a new device of hers corrects its own words at once, and those of her others when she has said that it’s hers', async () => {
   const laptop = await stranger('mara');
