@@ -208,7 +208,12 @@ export class SignalIdentityKeyStore {
     const those = and(eq(trust.userId, userId), inArray(trust.identityKeyFingerprint, fingerprints));
     await this.db
       .update(trust)
-      .set({ needsAgreement: false, ...(isOwn && { trustLevel: 'verified' }) })
+      .set({
+        needsAgreement: false,
+        // That they have compared must outlast the identity that they compared with, or the next one would pass unasked.
+        verifiedAt: sql`CASE WHEN ${trust.needsAgreement} THEN coalesce(${trust.verifiedAt}, ${clock.iso()}) ELSE ${trust.verifiedAt} END`,
+        ...(isOwn && { trustLevel: 'verified' }),
+      })
       .where(those);
   }
 

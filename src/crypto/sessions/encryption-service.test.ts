@@ -152,6 +152,19 @@ test('after a reinstall the device is written to and read again, and is no longe
   expect(await friend.read(entryFor(await phone.write('welcome', friend.userId), friend), phone)).toBe('welcome');
 });
 
+test('of somebody verified with one device each new identity is asked about, and not only the first', async () => {
+  refused = /bundle.*tablet$/;
+  await friend.read(entryFor(await phone.write('1', friend.userId), friend), phone);
+  await verify(phone, friend);
+  for (const id of ['2', '3', '4']) {
+    await reinstall(friend);
+    const next = await phone.on(() => phone.service.getRemoteIdentityKey(friend.userId, 'friend'));
+    await phone.service.handleIdentityKeyChange(friend.userId, normalizeDeviceId('friend'), next as Uint8Array<ArrayBuffer>);
+    await expect(phone.write(id, friend.userId), id).rejects.toMatchObject({ reason: 'not-agreed', userId: friend.userId });
+    await agree(phone, friend);
+  }
+});
+
 test('nothing leaves for the new identity of somebody verified, nor for a device they never had, before the writer has agreed', async () => {
   refused = /bundle.*tablet$/;
   await friend.read(entryFor(await phone.write('1', friend.userId), friend), phone);

@@ -1,7 +1,7 @@
 import { E2EError } from '../e2e-error';
 
 type Reason =
-  /** the person was marked "verified" and has another identity now, to which the writer hasn't agreed */
+  /** a new identity of somebody whom the writer has verified, or of the writer's own, to which they haven't agreed */
   | 'not-agreed'
   /** it was written for a former identity, or for the person's other devices, and was read there */
   | 'read-before'
