@@ -437,7 +437,8 @@ test('a correction that only former keys could read has a line below the old cop
       .getState()
       .getNotificationsByConversation(chat)
       .filter(({ notificationType }) => notificationType === 'CORRECTION_LOST');
-  await vi.waitFor(() => expect(lines()).toHaveLength(1), 20_000);
+  // Should an answer get lost, it is asked for twice more.
+  await vi.waitFor(() => expect(lines()).toHaveLength(1), 40_000);
   expect(Number(lines()[0]?.createdAt) * 1000).toBeCloseTo(Date.parse(copy.createdAt) + 1);
 
   await storeHistory(jonas.powerSync, [corrected]);
