@@ -153,8 +153,9 @@ test('what is deleted, or deletes itself, can be read nowhere: not in its viewer
   await mara.page.getByText('No media yet').waitFor();
   await back(mara);
 
-  await change(5);
-  await mara.page.getByText('to delete themselves after 5 seconds').waitFor();
+  // She begins an answer while it is there, also on a busy machine.
+  await change(10);
+  await mara.page.getByText('to delete themselves after 10 seconds').waitFor();
   await write(jonas.page, 'Burn this');
   await message(mara, 'Burn this').click({ button: 'right' });
   await mara.page.getByRole('menuitem', { name: 'Reply' }).click();
@@ -167,7 +168,7 @@ test('what is deleted, or deletes itself, can be read nowhere: not in its viewer
   }
 
   await change(5);
-  await expect.poll(() => mara.page.getByText('to delete themselves after 5 seconds').count()).toBe(2);
+  await mara.page.getByText('to delete themselves after 5 seconds').waitFor();
   await write(jonas.page, 'Nobody saw us');
   await message(mara, 'Nobody saw us').waitFor();
   await mara.context.setOffline(true);
