@@ -12,6 +12,9 @@ beforeAll(async () => {
 afterAll(() => world?.close());
 
 const message = ({ page }: Person, text: string | RegExp) => page.getByRole('article', { name: text });
+let groups = 0;
+/** A test that is tried again makes another group. */
+const named = (name: string) => `${name} ${++groups}`;
 const back = ({ page }: Person) => page.getByRole('button', { name: 'Back' }).last().click();
 
 async function choose({ page }: Person, option: string) {
@@ -30,13 +33,14 @@ async function guest() {
 }
 
 test('a club of an owner, admins, members and guests, one of whom has never signed in, outlives its owner', async () => {
+  const name = named('Rowing club');
   const [mara, jonas, kim, lee] = await Promise.all([world.enter('Mara'), world.enter('Jonas'), guest(), guest()]);
   const everybody = [mara, jonas, kim, lee];
   const maker = await signIn(world.server, 'mara@mivra.example', 'desk');
   const [, { id: jonasId } = { id: '' }, { id: aminaId } = { id: '' }] = world.server.people;
   const { body: club } = await maker.ask('POST', '/api/conversations', {
     type: 'group',
-    name: 'Rowing club',
+    name,
     participants: [aminaId, jonasId, kim.id, lee.id],
     settings: { can_edit_group_settings: true },
   });
@@ -44,7 +48,7 @@ test('a club of an owner, admins, members and guests, one of whom has never sign
     const place = club.participants.find((one: { user_id: string }) => one.user_id === id);
     await maker.ask('PUT', `/api/participants/${place.id}`, { role: 'Admin' });
   }
-  for (const { page } of everybody) await open(page, 'Rowing club');
+  for (const { page } of everybody) await open(page, name);
 
   // Whoever has mentioned somebody sees what they have just sent.
   const offered = lee.page.getByText('Jonas Weber');
@@ -92,7 +96,7 @@ test('a club of an owner, admins, members and guests, one of whom has never sign
   await ring();
   await decline.click();
   await back(kim);
-  await open(kim.page, 'Rowing club');
+  await open(kim.page, name);
 
   // The owner reads whom she leaves it to, and it is somebody who can look after it.
   await choose(mara, 'Leave Chat');
@@ -110,16 +114,19 @@ test('a club of an owner, admins, members and guests, one of whom has never sign
 
 test('what is deleted, or deletes itself, can be read nowhere: not in its viewer, not by a screen reader, not in a quote, not without a line', async () => {
   const [mara, jonas] = await Promise.all([world.enter('Mara'), world.enter('Jonas')]);
+  const quiet = named('Quiet corner');
   const maker = await signIn(world.server, 'mara@mivra.example', 'desk');
   const jonasId = world.server.people.find(({ alias }) => alias === 'Jonas')?.id;
-  const group = { type: 'group', name: 'Quiet corner', participants: [jonasId] };
+  const group = { type: 'group', name: quiet, participants: [jonasId] };
   const { body: corner } = await maker.ask('POST', '/api/conversations', group);
   const change = (seconds: number | null) => maker.ask('PUT', `/api/conversations/${corner.id}`, { auto_delete_messages: seconds });
-  for (const { page } of [mara, jonas]) await open(page, 'Quiet corner');
+  for (const { page } of [mara, jonas]) await open(page, quiet);
   const takeBack = async (text: string) => {
     await message(jonas, text).click({ button: 'right' });
     await jonas.page.getByRole('menuitem', { name: 'Delete', exact: true }).click();
-    await jonas.page.getByRole('button', { name: 'Delete for everyone' }).click();
+    const sure = jonas.page.getByRole('button', { name: 'Delete for everyone' });
+    await sure.click();
+    await sure.waitFor({ state: 'detached' });
   };
 
   await write(jonas.page, 'The key is under the mat');
