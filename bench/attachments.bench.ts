@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright';
 import { makePhoto } from '../e2e/made-files';
 import { openWorld } from '../e2e/world';
+import { readsFirst } from '../test/reads-first';
 import { attach } from './attach';
 
 export const needsWebBuild = true;
@@ -45,6 +46,7 @@ async function enter(world: Awaited<ReturnType<typeof openWorld>>, alias: string
     executablePath: process.env.CHROME_PATH,
     viewport: { width: 390, height: 780 },
   });
+  await context.addInitScript(readsFirst, true);
   const page = await context.newPage();
   await page.goto(world.address);
   await world.signIn(page, alias);
