@@ -1,5 +1,5 @@
 import type { Page } from 'playwright';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { attach } from './attach';
 import { makePhoto } from './made-files';
 import { pull } from './pull';
@@ -11,6 +11,10 @@ beforeAll(async () => {
   world = await openWorld({ pullsToReload: true });
 });
 afterAll(() => world?.close());
+/** Somebody's former window would read what is to be unread in the next one. */
+afterEach(async () => {
+  for (const context of world.browser.contexts()) await context.close();
+});
 
 const PHONE = { width: 390, height: 780 };
 /** what a phone's keyboard leaves */
