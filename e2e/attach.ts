@@ -2,7 +2,6 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
-import { expect } from 'vitest';
 import type { Made } from './made-files';
 
 /** Puts files into the composer, by the option of its sheet. */
@@ -16,8 +15,11 @@ export async function attach(page: Page, option: string, files: Made[]) {
   const paths = files.map(({ name }) => join(folder, name));
   await Promise.all(files.map(({ buffer }, at) => writeFile(paths[at] as string, buffer)));
   await (await chooser).setFiles(paths);
-  await expect.poll(() => removing.count()).toBe(before + files.length);
+  await removing.nth(before + files.length - 1).waitFor();
   // What is being taken in is still being read.
-  await expect.poll(() => page.getByRole('progressbar', { name: /^Adding/ }).count()).toBe(0);
+  await page
+    .getByRole('progressbar', { name: /^Adding/ })
+    .first()
+    .waitFor({ state: 'hidden' });
   await rm(folder, { recursive: true });
 }

@@ -113,6 +113,8 @@ test.concurrent.for([
         const opener = way.at(-1)?.(page) as Locator;
         await opener.waitFor();
         await settled(page);
+        // What has just come up takes no press yet.
+        if (way.length > 1) await wait(400);
         await press(opener, ...pauses);
         await wait(600);
         const now = await settled(page);
