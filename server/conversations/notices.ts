@@ -74,7 +74,7 @@ export class Notices {
          SELECT max(own.rowid) FROM membership_notices AS own JOIN conversation_participants AS place USING (conversation_id, user_id)
          WHERE own.conversation_id = ?1 AND own.user_id = ?2 AND place.status IN ('left', 'pending')), notice.rowid)
        UNION ALL ${PINS} AND entry.conversation_id = ?1 AND ${inTheirTime('?2')}
-       AND coalesce(entry.only_user_id, ?2) = ?2 AND entry.only_device_id IS NULL
+       AND coalesce(entry.only_user_id, ?2) = ?2
        ORDER BY created_at DESC LIMIT 200`,
       conversationId,
       userId,

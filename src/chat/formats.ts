@@ -19,6 +19,9 @@ export function formatDateFromUnix(seconds: number): string {
 /** A day of this year or of a late one, such as "Jan 2". */
 export const formatDay = (date: Date) => `${MONTHS[date.getMonth()]} ${date.getDate()}`;
 
+/** Such as "1 message" or "2 messages". */
+export const countOf = (count: number, what: string) => (count === 1 ? `1 ${what}` : `${count} ${what}s`);
+
 export function formatFileSize(bytes: number): string {
   let size = bytes;
   let unit = 0;

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { countOf } from '@/chat/formats';
 import { useDatabase } from '@/data/use-database';
 import { clock, wait } from '@/platform/basics/clock';
 import { log } from '@/platform/basics/log';
@@ -10,8 +11,6 @@ import { useMessageService } from './use-message-service';
 
 /** so long the last messages may take */
 const SENDING_MS = 20_000;
-
-const countOf = (count: number, what: string) => (count === 1 ? `1 ${what}` : `${count} ${what}s`);
 
 /** Messages, and what the person did to their chats. */
 type Unsent = { messages: number; changes: number };

@@ -2,6 +2,7 @@ import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
 import { isListed } from '@/chat/is-listed';
 import { getParticipantDisplayName } from '@/chat/people-names';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
+import { foldText } from '@/data/search/folding';
 import type { SelectableUser } from './selectable-user';
 
 export const MOST_MEMBERS = 100;
@@ -38,5 +39,5 @@ export const membersOf = (conversation: ChatConversation | null | undefined) =>
 /** Whether somebody who is in the conversation already has such a name. */
 export const isMemberNamed = (conversation: ChatConversation | null | undefined, query: string) =>
   (conversation?.participants ?? []).some(
-    (one) => isMember(one) && `${getParticipantDisplayName(one)} ${one.userAlias ?? ''}`.toLowerCase().includes(query.toLowerCase()),
+    (one) => isMember(one) && foldText(`${getParticipantDisplayName(one)} ${one.userAlias ?? ''}`).includes(foldText(query)),
   );

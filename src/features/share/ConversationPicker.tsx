@@ -36,8 +36,12 @@ export function ConversationPicker({ selectedConversations = EMPTY_ARRAY, onSele
   );
   /** names that several of them have */
   const sameNamed = useMemo(() => {
-    const names = sections.flatMap(({ data }) => data.map((one) => getConversationName(one, userId) ?? ''));
-    return new Set(names.filter((name, at) => names.indexOf(name) !== at));
+    const [met, again] = [new Set<string>(), new Set<string>()];
+    for (const one of sections.flatMap(({ data }) => data)) {
+      const name = getConversationName(one, userId) ?? '';
+      (met.has(name) ? again : met).add(name);
+    }
+    return again;
   }, [sections, userId]);
   const [own, setOwn] = useState<ChatConversation[]>(EMPTY_ARRAY);
   const [picked, setPicked] = onSelectConversations ? [selectedConversations, onSelectConversations] : [own, setOwn];

@@ -1,3 +1,4 @@
+import { UNSPACED } from '@/chat/addresses';
 import { findMarkup } from '@/chat/mentions';
 import { lastSign } from '@/chat/people-names';
 
@@ -87,8 +88,7 @@ export function deleteBefore(value: string, cursor: number): Written {
  * A name may be asked for at the beginning of a word: behind a letter the sign belongs to a mail address, but for scripts that put no blanks
  * between words.
  */
-const ASKED =
-  /(?:^|[^\p{L}\d_@＠]|[\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af\uf900-\ufaff])[@＠]([^\s@＠]*(?: [^\s@＠]*)?)$/u;
+const ASKED = new RegExp(`(?:^|[^\\p{L}\\d_@＠]|[${UNSPACED}])[@＠]([^\\s@＠]*(?: [^\\s@＠]*)?)$`, 'u');
 
 /** What was typed after the "@" that the cursor stands in, one space allowed; nothing outside of one. */
 export function keywordAt(value: string, cursor: number): string {

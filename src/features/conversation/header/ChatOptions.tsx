@@ -8,7 +8,7 @@ import { useUser } from '@/chat/store/chat-store';
 import { useClearChat } from '@/features/clear/use-clear-chat';
 import { useFarewell } from '@/messaging/use-farewell';
 import { ROUTES } from '@/navigation/routes';
-import { wait } from '@/platform/basics/clock';
+import { withinTime } from '@/platform/basics/clock';
 import { Touchable } from '@/platform/screen/touchable';
 import { alerts } from '@/platform/system/alerts';
 import { useGoBack } from '@/ui/components/headers/use-go-back';
@@ -60,7 +60,7 @@ const ANSWER_MS = 3000;
 
 /** Whom an owner leaves the group to, as far as the server can be asked. */
 async function nextOwner(id: string, participants: ChatParticipant[] = []) {
-  const told = await Promise.race([getConversation(id).catch(() => undefined), wait(ANSWER_MS)]);
+  const told = await withinTime(getConversation(id), ANSWER_MS, 'The server takes too long to answer.').catch(() => undefined);
   const heir = told?.nextOwnerId && participants.find(({ userId }) => userId === told.nextOwnerId);
   return heir ? `${getParticipantDisplayName(heir)} will own the group.` : '';
 }
@@ -70,8 +70,8 @@ function useLeaveChat({ id, type, participants }: ChatConversation) {
   const userId = useUser()?.id;
   const goBack = useGoBack();
   const { mutateAsync } = useUpdateParticipantStatus();
+  const own = participants?.find((participant) => participant.userId === userId);
   const leave = () => {
-    const own = participants?.find((participant) => participant.userId === userId);
     if (!own) return;
     mutateAsync({ participantId: own.id, status: 'left' }).then(goBack, () =>
       alerts.show("Couldn't leave the chat", 'Try again in a moment.'),
@@ -80,7 +80,8 @@ function useLeaveChat({ id, type, participants }: ChatConversation) {
   const { ask, isSending } = useFarewell({
     title: 'Leave Chat',
     question: async () => {
-      const heir = type === 'direct' ? '' : await nextOwner(id, participants);
+      // Members without a role leave nothing to anybody; the home list's first rows don't tell yet who has one.
+      const heir = type === 'direct' || own?.roleId === null ? '' : await nextOwner(id, participants);
       return { question: `${heir && `${heir}\n\n`}${LEAVING}` };
     },
     action: 'Leave',

@@ -1,5 +1,6 @@
 import type { InAppNotification } from '@/api/notifications/notifications-store';
 import type { ChatParticipant } from '@/chat/chat-message';
+import { countOf } from '@/chat/formats';
 import { aboutPeople } from '@/chat/mentions';
 import { nameInLine } from '@/chat/people-names';
 
@@ -13,8 +14,6 @@ const verbs: Record<string, string> = {
 
 /** Who made it happen, if it was somebody else: "Mara joined the conversation, added by Jonas". */
 const deeds: Record<string, string> = { USER_JOINED: 'added', USER_LEFT: 'removed' };
-
-const countOf = (count: number, what: string) => (count === 1 ? `1 ${what}` : `${count} ${what}s`);
 
 function timer(seconds: unknown) {
   const count = Number(seconds);
