@@ -383,6 +383,23 @@ test('words that follow a photo arrive after it, also out of a tunnel, and nobod
   expect(await Promise.all([fish, said])).toEqual(['sent', 'sent']);
   await soon(() => expect(order('a fish', 'as long as my arm')).toEqual(['as long as my arm', 'a fish']));
 
+  // That tab looks after the upload just when it reads whose turn it is.
+  line = wait(800);
+  const eel = send('an eel', [await picked('eel.pdf', words(900))]);
+  await soon(async () => expect((await find(mara, 'an eel')).media[0].status).toBe('pending'));
+  const { powerSync } = instance;
+  const getAll = powerSync.getAll.bind(powerSync);
+  const reading = vi.spyOn(powerSync, 'getAll').mockImplementation(async (sql, given) => {
+    const rows = await getAll(sql, given);
+    if (!rows.some((row) => (row as { content?: string }).content === 'twice as long')) return rows as never;
+    reading.mockRestore();
+    await mara.on(() => Promise.race([tab.retryPendingMessages(), wait(100)]));
+    return rows as never;
+  });
+  const added = mara.on(() => tab.sendMessage({ conversationId: chat, type: 'text', content: 'twice as long' }));
+  expect(await Promise.all([eel, added])).toEqual(['sent', 'sent']);
+  await soon(() => expect(order('an eel', 'twice as long')).toEqual(['twice as long', 'an eel']));
+
   mara.goOffline();
   expect(await send('a bat', [await picked('bat.pdf', words(900))])).toBe('waiting');
   expect(await mara.say(chat, 'it sleeps')).toBe('waiting');
@@ -597,7 +614,7 @@ test('to somebody who has no keys yet files go plain, and a quote tells nothing 
   const amina = await signIn(server, email, 'amina-phone');
   const open = await mara.on(() => createConversation({ type: 'direct', participants: [amina.id] }));
   await soon(async () => expect(await mara.device.conversations.getConversation(open.id)).toBeDefined());
-  const quoted = (await find(mara, 'two files')).media;
+  const quoted = (await find(mara, 'too much for this line')).media;
   const secret = attachmentKeys(quoted[0])?.key ?? '';
   expect(secret).toHaveLength(44);
 

@@ -140,6 +140,8 @@ export class Outbox {
         await this.attachments.bringRest(conversationId);
         continue;
       }
+      // What has begun or ended since would be overlooked.
+      if (upload !== this.attachments.firstAwaited(conversationId)) continue;
       if (upload && next && next.id >= upload.id) {
         await upload.ended;
         continue;
