@@ -1,4 +1,5 @@
 import { type UseMutationOptions, useMutation } from '@tanstack/react-query';
+import { untilSilence } from '@/platform/basics/clock';
 import { settings } from '@/platform/basics/settings';
 import type { OnShare } from '@/platform/disk/file-system.types';
 import { makeUploadBody } from '@/platform/transfer/upload-body';
@@ -28,29 +29,22 @@ type Answer = { data?: { createChatMediaApp?: StoredMedia | null } | null; error
 async function uploadChatMedia({ media, type, onPrepare, onProgress, signal }: MediaUpload) {
   const before = `{"query":${JSON.stringify(MUTATION)},"variables":{"type":${JSON.stringify(type)},"media":"`;
   const body = await makeUploadBody(before, media, '"}}', onPrepare);
-  const silence = new AbortController();
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const hear = () => {
-    clearTimeout(timer);
-    timer = setTimeout(() => silence.abort(), IDLE_MS);
-  };
-  hear();
-  const callOff = () => silence.abort();
-  if (signal?.aborted) callOff();
-  signal?.addEventListener('abort', callOff);
+  const silence = untilSilence(IDLE_MS);
+  if (signal?.aborted) silence.callOff();
+  signal?.addEventListener('abort', silence.callOff);
   try {
     return await apiClient.post<Answer>(settings.graphqlUrl, body.data, {
       isReady: true,
       timeout: LONGEST_MS,
       signal: silence.signal,
       onSent(bytes) {
-        hear();
+        silence.hear();
         onProgress?.(Math.min(1, bytes / body.size));
       },
     });
   } finally {
-    clearTimeout(timer);
-    signal?.removeEventListener('abort', callOff);
+    silence.end();
+    signal?.removeEventListener('abort', silence.callOff);
     await body.discard();
   }
 }

@@ -25,6 +25,19 @@ export function withinTime<Result>(work: Promise<Result>, ms: number, complaint:
   return Promise.race([work, tooLate]).finally(() => clearTimeout(timer));
 }
 
+/** Calls off what hasn't been heard of for so long. */
+export function untilSilence(ms: number) {
+  const abort = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const callOff = () => abort.abort();
+  const hear = () => {
+    clearTimeout(timer);
+    timer = setTimeout(callOff, ms);
+  };
+  hear();
+  return { signal: abort.signal, hear, callOff, end: () => clearTimeout(timer) };
+}
+
 /**
  * Ends the current task in the middle of long work, so that taps and frames get their turn. A timer would do that too, but browsers hold
  * up those of hidden pages.

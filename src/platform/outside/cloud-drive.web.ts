@@ -1,3 +1,4 @@
+import { untilSilence } from '../basics/clock';
 import { settings } from '../basics/settings';
 import { fileSystem } from '../disk/file-system';
 import { fileAt } from '../disk/file-system.web';
@@ -36,20 +37,22 @@ async function ask(path: string, request: RequestInit = {}) {
 
 /** Ends when nothing has moved for a minute. */
 async function send(path: string, localPath: string) {
-  const abort = new AbortController();
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const hear = () => {
-    clearTimeout(timer);
-    timer = setTimeout(() => abort.abort(), IDLE_MS);
-  };
-  hear();
+  const silence = untilSilence(IDLE_MS);
   const body = await fileAt(local(localPath));
-  const request = { method: 'PUT', url: addressOf(path), headers: headers(), body, timeout: 0, signal: abort.signal, onSent: hear };
+  const request = {
+    method: 'PUT',
+    url: addressOf(path),
+    headers: headers(),
+    body,
+    timeout: 0,
+    signal: silence.signal,
+    onSent: silence.hear,
+  };
   const answer = await sendRequest(request)
     .catch((failure) => {
       throw new Error('The connection to the cloud drive broke off.', { cause: failure });
     })
-    .finally(() => clearTimeout(timer));
+    .finally(silence.end);
   demand(answer.status, path);
 }
 

@@ -1,3 +1,4 @@
+import { untilSilence } from '../basics/clock';
 import { NotNow } from '../basics/not-now';
 import type { Bytes } from '../crypto/crypto.types';
 import { fileSystem } from '../disk/file-system';
@@ -17,18 +18,12 @@ export async function downloadFile(
   onProgress?: (bytes: number) => void,
   headers?: Record<string, string>,
 ): Promise<number> {
-  const abort = new AbortController();
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const hear = () => {
-    clearTimeout(timer);
-    timer = setTimeout(() => abort.abort(), IDLE_MS);
-  };
-  hear();
+  const silence = untilSilence(IDLE_MS);
   let received = 0;
   try {
-    const response = await streamingFetch(address, { signal: abort.signal, headers }).catch(broken);
+    const response = await streamingFetch(address, { signal: silence.signal, headers }).catch(broken);
     if (response.status !== 200) {
-      abort.abort();
+      silence.callOff();
       return response.status;
     }
     const file = await fileSystem.create(path);
@@ -37,21 +32,21 @@ export async function downloadFile(
       const reader = response.body?.getReader();
       const next = () => reader?.read().catch(broken);
       for (let piece = await next(); piece && !piece.done; piece = await next()) {
-        hear();
+        silence.hear();
         received += piece.value.length;
         onProgress?.(received);
         await gathered.add(piece.value as Bytes);
       }
       await gathered.end();
     } catch (failure) {
-      abort.abort();
+      silence.callOff();
       await file.discard();
       throw failure;
     }
     await file.close();
     return response.status;
   } finally {
-    clearTimeout(timer);
+    silence.end();
   }
 }
 
