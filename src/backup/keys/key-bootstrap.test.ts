@@ -254,6 +254,7 @@ const newPhone = async (of = 0) => {
 
 test('accounts that share a drive get their own keys back, also from where an earlier version has put them', async () => {
   turnOnCloudBackup();
+  const updates = vi.spyOn(KeyRecoveryService.prototype, 'updateCopy');
   const identities: string[] = [];
   for (const of of [0, 1]) {
     const bootstrap = await newPhone(of);
@@ -266,7 +267,9 @@ test('accounts that share a drive get their own keys back, also from where an ea
     expect(bootstrap.getState()).toMatchObject({ needsKeyRecovery: true, hasCloudBackup: true });
     expect(await device.on(() => bootstrap.recoverWithPassphrase('correct horse'))).toBe(true);
     expect(await identityKey()).toBe(identities[of]);
+    await settled(bootstrap);
   }
+  await Promise.all(updates.mock.results.map(({ value }) => value));
 
   // The one copy of all accounts was that of the last who had made one.
   const [other = '', last = ''] = await device.on(async () => {
