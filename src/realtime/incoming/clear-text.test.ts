@@ -56,6 +56,12 @@ test('whoever signs in for the first time reads what was written to them until t
   later.mockRestore();
   const laptop = await signIn('amina', 'amina-laptop');
   await soon(async () => expect(await texts(laptop, chat)).toEqual(['Are you there yet?']));
+  // The writer's keys may be here first, as where both are in a group.
+  const tablet = await chattingDevice(server, 'amina@mivra.example', 'amina-old-tablet');
+  devices.push(tablet);
+  await tablet.on(() => tablet.device.encryption.preEstablishSessions(mara.userId));
+  tablet.goOnline();
+  await soon(async () => expect(await texts(tablet, chat)).toEqual(['Are you there yet?']));
 });
 
 test('on a device that has met nobody yet the server writes in nobody’s name, however old it says the text is', async () => {

@@ -51,11 +51,10 @@ async function judgeClearText(
   if (isPossible && (!isEncrypted || isOlder)) {
     const writers = senderId === userId ? circle.friendIds : [senderId];
     const met = await Promise.all(writers.map(encryption.hasMet));
-    if (!met.includes(true)) {
-      if (await messages.hasEncrypted(conversationId)) return 'unproven';
-      const isForKeyless = async () => !(await Promise.all(writers.map(encryption.hasPublished))).includes(true);
-      return (await (senderId === userId ? isForKeyless() : encryption.isFromBeforeKeys(writtenAt))) ? 'believed' : 'unproven';
-    }
+    // A group's key may have come from them a moment earlier than what they wrote here last week.
+    if (met.includes(true) || (await messages.hasEncrypted(conversationId))) return 'unproven';
+    const isForKeyless = async () => !(await Promise.all(writers.map(encryption.hasPublished))).includes(true);
+    return (await (senderId === userId ? isForKeyless() : encryption.isFromBeforeKeys(writtenAt))) ? 'believed' : 'unproven';
   }
   log.warn(`[Messages] Clear text in the name of ${senderId} is refused: ${id}`);
   return 'refused';
