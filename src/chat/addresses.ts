@@ -15,9 +15,14 @@ export const ADDRESS = new RegExp(
 
 const count = (text: string, sign: string) => text.split(sign).length;
 
+const ENDS = '.,;:!?\'"’”»)]}…';
+
 /** Without the signs that end a sentence. A bracket that the address itself has opened is closed in it too. */
 export function withoutEnd(address: string): string {
-  const bare = address.replace(/[.,;:!?'"’”»)\]}…]+$/, '');
+  // Sign by sign: of an address with thousands of dots a regular expression would try each one as the first of the end.
+  let end = address.length;
+  while (end > 0 && ENDS.includes(address.charAt(end - 1))) end--;
+  const bare = address.slice(0, end);
   const [closing = ''] = /^\)*/.exec(address.slice(bare.length)) ?? [];
   return bare + closing.slice(0, Math.max(0, count(bare, '(') - count(bare, ')')));
 }

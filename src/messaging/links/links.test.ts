@@ -7,7 +7,7 @@ import { settings } from '@/platform/basics/settings';
 import { type RunningServer, startServer } from '../../../server/start';
 import { request, soon } from '../../../server/test-person';
 import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
-import { extractLinksFromText, generateLinkId } from './find-links';
+import { extractLinksFromText, generateLinkId, pagesIn } from './find-links';
 import { followMessageLinks } from './follow-message-links';
 import { copyLinkPicture } from './link-picture';
 import { LinkProcessingService } from './link-processing-service';
@@ -71,6 +71,9 @@ test('links are found with and without a scheme, up to the next blank', () => {
   expect(urls('Http://a.org, x@mail.com, 3.14, blog.site.org')).toEqual(['Http://a.org,', 'https://mail.com', 'https://blog.site.org']);
   expect(extractLinksFromText('hi a.org')[0]).toEqual({ url: 'https://a.org', originalText: 'a.org', position: { start: 3, end: 8 } });
   expect(urls(`${'a'.repeat(200_000)} b`)).toEqual([]);
+  const start = performance.now();
+  expect([...pagesIn(`https://a.org/${'.'.repeat(200_000)}x.`)]).toHaveLength(1);
+  expect(performance.now() - start).toBeLessThan(2000);
   expect(generateLinkId('m1', 'https://a.org')).toBe('m1-aHR0cHM6Ly9hLm9yZw==');
   expect(generateLinkId('m1', 'https://a.org/豆')).not.toBe(generateLinkId('m1', 'https://a.org/米'));
 });
