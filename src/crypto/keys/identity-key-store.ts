@@ -256,6 +256,11 @@ export class SignalIdentityKeyStore {
       .where(of(userId, deviceId));
   }
 
+  /** Whoever shows it again counts as new. */
+  async forget({ userId, deviceId }: Pick<KnownIdentity, 'userId' | 'deviceId'>) {
+    await this.db.delete(trust).where(of(userId, deviceId));
+  }
+
   /**
    * Takes this device in among those that are known. The person's others that are there by now are as far beyond doubt as itself; of each
    * that comes later, or comes back with other keys, the person has to say that it's theirs.

@@ -165,6 +165,25 @@ test('of somebody verified with one device each new identity is asked about, and
   }
 });
 
+test('devices that the server keeps to itself while numbers are compared are asked about once it names them again', async () => {
+  const readers = async (text: string) => (await phone.write(text, friend.userId)).recipients.map(({ deviceId }) => deviceId);
+  expect(await readers('1')).toEqual(['friend', 'tablet', 'browser']);
+  const { send } = apiClient;
+  const hiding = vi.spyOn(apiClient, 'send').mockImplementation(async (request) => {
+    const answer = await send(request);
+    if (!request.url.endsWith('/devices')) return answer;
+    const devices = JSON.parse(answer.text).devices.filter(({ deviceId }: EncryptedDevice) => !['tablet', 'browser'].includes(deviceId));
+    return { ...answer, text: JSON.stringify({ devices }) };
+  });
+  await verify(phone, friend);
+  expect(await readers('2')).toEqual(['friend']);
+  hiding.mockRestore();
+  phone.service.forgetDevices(friend.userId);
+  await expect(readers('3')).rejects.toMatchObject({ reason: 'not-agreed', userId: friend.userId });
+  await agree(phone, friend);
+  expect(await readers('3')).toEqual(['friend', 'tablet']);
+});
+
 test('nothing leaves for the new identity of somebody verified, nor for a device they never had, before the writer has agreed', async () => {
   refused = /bundle.*tablet$/;
   await friend.read(entryFor(await phone.write('1', friend.userId), friend), phone);

@@ -1,5 +1,5 @@
 import { and, eq } from 'drizzle-orm';
-import type { Database } from '@/data/database';
+import type { Database, Queries } from '@/data/database';
 import { signalDeviceKeys as deviceKeys } from '@/data/schema/keys';
 import { log } from '@/platform/basics/log';
 import { fromBase64, toBase64 } from '@/platform/crypto/base64';
@@ -12,6 +12,7 @@ import { fingerprint, type Identified } from '../signal/fingerprint';
 import { openSession, readRecord } from '../signal/record';
 import type { Device } from './device-address';
 import { changeSessions, type Pairwise } from './session-changes';
+import { SignalSessionStore } from './session-store';
 
 /** In an order that both sides find. A person may have the same key on several devices. */
 const joined = (keys: Bytes[]) => fromBinary([...new Set(keys.map(toBinary))].sort().join(''));
@@ -97,8 +98,24 @@ export class SafetyNumberService {
       if (JSON.stringify(await identitiesOf(devices.map(pairwise))) !== JSON.stringify(identities)) return false;
       const store = new SignalIdentityKeyStore(tx);
       for (const identity of identities) if (identity.userId === userId) await store.setVerified(userId, identity.deviceId, verified);
+      if (verified) await this.forgetOthers(tx, userId, identities);
       return true;
     });
+  }
+
+  /**
+   * The server could keep a device of either side to itself while they compare, and name it again afterwards. Whoever the number doesn't cover
+   * is new from then on, so that the person is asked.
+   */
+  private async forgetOthers(tx: Queries, userId: string, identities: Identity[]) {
+    const [store, sessions] = [new SignalIdentityKeyStore(tx), new SignalSessionStore(tx)];
+    const keys = [await store.getIdentityKey(), ...identities.map(({ key }) => fromBase64(key))];
+    const covered = new Set(keys.map((key) => store.computeFingerprint(key)));
+    for (const device of await store.getKnownIdentities([userId, this.localUserId])) {
+      if (covered.has(device.fingerprint)) continue;
+      await store.forget(device);
+      await sessions.deleteSession(device);
+    }
   }
 
   /** Whether messages to the device are encrypted for another identity than the published one, as after a reinstall. */
