@@ -130,8 +130,10 @@ export class GroupEvents {
     if (!sender) return;
     const attempts = failure instanceof E2EError && Array.isArray(failure.details?.attempts) ? failure.details.attempts : [];
     const kinds = [textOf(distribution, 'messageType'), ...attempts.map((attempt) => attempt.messageType)];
-    // A first message names one of this device's published keys: perhaps the server hands out ones that are gone.
-    if (kinds.includes('prekey'))
+    const { isBlocked } = (await this.contacts.getContactByUserId(this.device.userId, sender.senderUserId)) ?? {};
+    // A first message names one of this device's published keys: perhaps the server hands out ones that are gone. Everybody sees them being
+    // renewed, so nobody who is blocked can have that done.
+    if (kinds.includes('prekey') && !isBlocked)
       await this.refreshLocalPreKeyBundle().catch((reason) => log.error('[E2E] Failed to refresh local prekey bundle:', reason));
     await this.incoming.missing.noteKey(sender.conversationId, sender.senderUserId, sender.senderDeviceId);
   }

@@ -571,6 +571,16 @@ test('whoever is blocked learns from no answer that a phone is on, nor from a gr
   await vi.waitFor(async () => expect(await mara.listener.incoming.missing.get(message.id)).toBeDefined());
   await mara.on(() => wait(500));
   expect(asks).not.toHaveBeenCalled();
+  // Nor from her published keys, which everybody sees change.
+  const published = () => jonas.powerSync.getAll('SELECT updated_at FROM signal_device_keys WHERE user_id = ?', [mara.userId]);
+  const before = await published();
+  const taken = vi.spyOn(mara.device.groups.receiver, 'processReceivedDistribution');
+  const key = { user_id: mara.userId, device_id: mara.deviceId, ciphertext: 'spoilt', message_type: 'prekey', group_epoch: 1 };
+  jonas.openConversation(chat);
+  await jonas.on(() => jonas.topic(chat)?.push('sender_key_distribution', { conversation_id: chat, distribution_messages: [key] }));
+  await vi.waitFor(() => expect(taken).toHaveBeenCalled());
+  await mara.on(() => wait(500));
+  expect(await published()).toEqual(before);
   // Who reads her new words knows it anyway.
   await mara.say(chat, 'good evening');
   await has(jonas, 'hello', 'good evening');
