@@ -112,7 +112,7 @@ it('keeps nothing of a message that was deleted for everyone but its name, which
   }
 });
 
-it('tells a friend who has left the chat what is deleted for everyone, and nothing else of it', async () => {
+it('tells a friend who has left the chat what is deleted for everyone, and the rest once they are back', async () => {
   const open = (await goOnline(server, mara)).open(chat);
   await open.joined;
   for (const id of ['code', 'weather']) await open.push('new:local_message', message(id));
@@ -123,6 +123,10 @@ it('tells a friend who has left the chat what is deleted for everyone, and nothi
   await open.push('message:update', { action: 'edit', message_id: 'weather', content: 'wet' });
   await open.push('message:update', { action: 'delete', message_ids: ['code'], is_deleted_for_all: true });
   await soon(() => expect(other.sync.got('message:update')).toMatchObject([{ action: 'delete', messageIds: ['code'] }]));
+  await open.push('message:update', { action: 'pin', message_id: 'weather' });
+  await jonas.ask('POST', '/api/conversations', { type: 'direct', participants: [mara.id] });
+  const all = [{ action: 'delete' }, { action: 'edit', content: 'wet' }, { action: 'pin', messageId: 'weather' }];
+  await soon(() => expect(other.sync.got('message:update')).toMatchObject(all));
 });
 
 it('keeps one conversation for two people, which comes back with the next message to who deleted it', async () => {

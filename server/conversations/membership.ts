@@ -120,6 +120,8 @@ export class Membership {
       dropConversation(this.store, conversation.id, userId);
       this.store.insert('memberships', { conversation_id: conversation.id, user_id: userId, after_number: this.newestMessage() });
     });
+    // That of a group is told once its epoch has moved.
+    if (conversation.type === 'direct') this.onChange({ conversation, userId, byId: userId, action: 'added', epoch: 0 });
     return true;
   }
 
