@@ -19,3 +19,7 @@ export function hidesFrom(store: Store, conversationId: string, userId: string, 
   const isBlocked = isBlockedBy(store, userId, otherId);
   return isBlocked === undefined ? isUnasked(store, conversationId, userId) : isBlocked === 1;
 }
+
+/** Somebody has answered a stranger's group: what they had read there until then comes once more to those from whom it was hidden. */
+export const showWhatWasRead = (store: Store, conversationId: string, userId: string) =>
+  store.run('UPDATE message_read_receipts SET read_at = read_at WHERE conversation_id = ? AND user_id = ?', conversationId, userId);

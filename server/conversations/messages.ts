@@ -2,7 +2,7 @@ import { now } from '../accounts/sessions';
 import { type Channel, Refused } from '../realtime/channel';
 import { camelKeys } from '../rest/camel';
 import { type Input, isId, isRecord } from '../rest/input';
-import { isUnasked } from './blocks';
+import { isUnasked, showWhatWasRead } from './blocks';
 import type { ConversationServices } from './services';
 
 /** Version 1 carries a ciphertext for each device, version 2 one for the group. */
@@ -81,6 +81,7 @@ export function receiveMessage({ store, log, membership, delivery, autoDelete }:
       expiresAt: seconds ? new Date(Date.now() + seconds * 1000).toISOString() : undefined,
     });
     store.run('INSERT OR IGNORE INTO writers (conversation_id, user_id) VALUES (?, ?)', channel.id, userId);
+    if (isAnswer) showWhatWasRead(store, channel.id, userId);
     store.run(
       'UPDATE conversations SET last_message_id = ?, total_messages = total_messages + 1, updated_at = ? WHERE id = ?',
       id,

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { type RunningServer, startServer } from '../start';
-import { type Answer, goOnline, joinTopic, signIn, soon, type TestPerson } from '../test-person';
+import { type Answer, goOnline, joinTopic, openSynced, signIn, soon, type TestPerson } from '../test-person';
 
 type Online = Awaited<ReturnType<typeof goOnline>>;
 
@@ -220,7 +220,12 @@ it('keeps a stranger’s group a request: nobody there rings or sees somebody wh
   await soon(() => expect(heard(three).slice(0, 2)).toEqual([true, true]));
   expect((await place(asked, friend)).last_read_at).not.toBeNull();
 
+  const rows = await openSynced(stranger);
+  const readers = () => rows.getAll('SELECT message_id FROM message_read_receipts WHERE user_id = ?', [asked.id]);
+  expect(await readers()).toEqual([]);
   await opposite.push('new:local_message', sealed('who-is-that'));
+  await soon(async () => expect(await readers()).toEqual([{ message_id: 'you-have-won' }]));
+  await rows.close();
   await look('hello');
   await soon(() => expect(heard(one)).toEqual([true, true, true]));
   await hangUp(await ring(stranger));

@@ -1,5 +1,6 @@
 import { addContact } from '../accounts/people';
 import { now } from '../accounts/sessions';
+import { showWhatWasRead } from '../conversations/blocks';
 import type { Presence } from '../realtime/presence';
 import type { Store } from '../store/store';
 import { type Route, route } from './http';
@@ -52,6 +53,9 @@ export function contactRoutes(store: Store, presence: Presence): Route[] {
       if (body.is_blocked && !body.added_at) store.update('contacts', id, { added_at: null });
       const contact = find(id, caller.userId);
       if (contact.is_blocked) presence.showTo(personId, caller.userId);
+      else
+        for (const group of store.all<{ id: string }>('SELECT id FROM conversations WHERE created_by = ?', personId))
+          showWhatWasRead(store, group.id, caller.userId);
       return asRecord(contact);
     }),
     route('PUT', '/api/contacts/:id', ({ params, body, caller }) => {
