@@ -1,4 +1,4 @@
-import { and, asc, eq, inArray, isNotNull, lte, min, sql } from 'drizzle-orm';
+import { and, asc, eq, inArray, isNotNull, isNull, lte, min, sql } from 'drizzle-orm';
 import type { PowerSyncInstance } from '../database';
 import { type MissingMessage, missingMessages as missing } from '../schema/messages';
 
@@ -10,6 +10,8 @@ export const EARLIER = ':earlier';
 const ITSELF = `replace(m.id, '${EARLIER}', '')`;
 /** Whether an id belongs to such a row. Of a message that bore one, its author could rewrite another message with it, or keep its correction away. */
 export const isRowOfItsOwn = (id: string) => id.includes(EDIT) || id.includes(EARLIER);
+
+type Place = Pick<MissingMessage, 'conversationId' | 'senderId'>;
 
 /** Edits know their time in milliseconds. */
 const MADE_AT = 'CAST(round((julianday(m.created_at) - 2440587.5) * 86400000) AS INTEGER)';
@@ -31,6 +33,13 @@ const IS_ASKED_FOR = `(kind <> 'edit' OR EXISTS (SELECT 1 FROM messages WHERE id
 
 /** Whoever is blocked would learn from the question that this device is on. */
 const IS_OF_BLOCKED = 'sender_id IN (SELECT contact_user_id FROM contacts WHERE is_blocked)';
+
+/**
+ * Stand among the devices that have nothing to give, of which none is called so: somebody couldn't be asked since they, or the person, were
+ * out of the conversation; and they are back since.
+ */
+export const [WAS_OUT, IS_BACK] = ['', ' '] as const;
+const IS_SHUT_OUT = and(isNull(missing.askAt), eq(missing.refusedBy, [WAS_OUT]));
 
 /**
  * What has arrived and can't be opened. Taking messages in costs nothing more for it: whatever is here by now counts as arrived, and is
@@ -76,6 +85,25 @@ export class MissingMessageStore {
   /** Whoever was asked before is asked again now, but for those who have nothing. */
   async askAnew(now: number) {
     await this.instance.db.update(missing).set({ askAt: now }).where(isNotNull(missing.askAt));
+  }
+
+  /** Nobody can be asked for this until somebody is back in the conversation. */
+  shutOut = (id: string) => this.change(id, { askAt: null, refusedBy: [WAS_OUT] });
+
+  /** Where something is `shutOut`, and who has written it. */
+  shut = (): Promise<Place[]> =>
+    this.instance.db
+      .selectDistinct({ conversationId: missing.conversationId, senderId: missing.senderId })
+      .from(missing)
+      .where(IS_SHUT_OUT)
+      .execute();
+
+  /** They are back there: it is asked for from the beginning. */
+  async letIn({ conversationId, senderId }: Place, askAt: number) {
+    await this.instance.db
+      .update(missing)
+      .set({ askAt, tries: 0, refusedBy: [IS_BACK] })
+      .where(and(eq(missing.conversationId, conversationId), eq(missing.senderId, senderId), IS_SHUT_OUT));
   }
 
   /** The messages of a conversation whose author the person has blocked since. */

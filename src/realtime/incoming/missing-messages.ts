@@ -1,10 +1,11 @@
 import type { Channel } from 'phoenix';
+import { isUnanswered } from '@/api/requests/unanswered';
 import { getE2EErrorCode } from '@/crypto/e2e-error';
 import type { PendingGroupMessage } from '@/crypto/groups/pending-group-messages';
 import { fetchUserDevices } from '@/crypto/keys/key-server';
 import type { Device } from '@/crypto/sessions/device-address';
 import { EarlyChanges } from '@/data/messages/early-changes';
-import { EDIT, MissingMessageStore } from '@/data/messages/missing-message-store';
+import { EDIT, IS_BACK, MissingMessageStore, WAS_OUT } from '@/data/messages/missing-message-store';
 import type { MissingMessage } from '@/data/schema/messages';
 import type { OwnDevice } from '@/device/own-device';
 import { withConversationChannel } from '@/line/topic-registry';
@@ -27,8 +28,9 @@ const LATE_AFTER = 4;
 const LATE_MS = 600 * SECOND;
 
 const editOf = (messageId: string) => messageId + EDIT;
-/** Also after its author's device had said no, or while this one was off and asked for nothing. */
-const isLate = ({ tries, askAt }: MissingMessage) => tries >= LATE_AFTER || askAt === null || (tries > 0 && askAt + LATE_MS < clock.now());
+/** Also after its author's device had said no, or while nobody was asked, since this one was off or one of both out of the conversation. */
+const isLate = ({ tries, askAt, refusedBy }: MissingMessage) =>
+  tries >= LATE_AFTER || askAt === null || refusedBy.includes(IS_BACK) || (tries > 0 && askAt + LATE_MS < clock.now());
 
 type Asked = 'asked' | 'refused' | 'unanswered';
 type Answer = { id: string; deviceId: string; outcome: Asked };
@@ -64,6 +66,7 @@ export class MissingMessages {
   /** Asks while there is a connection, until the returned function is called. */
   follow(): () => void {
     void this.ask();
+    void this.askBack();
     void this.noteEarlier();
     return () => {
       clearTimeout(this.timer);
@@ -171,6 +174,24 @@ export class MissingMessages {
   async askAnew() {
     await this.store.askAnew(clock.now());
     void this.ask();
+  }
+
+  /** Somebody may be back in a conversation, be it the person: what couldn't be asked for meanwhile comes late. */
+  async askBack(backId = this.device.userId) {
+    const { userId, conversations, groups } = this.device;
+    try {
+      for (const place of await this.store.shut()) {
+        const author = await conversations.getParticipant(place.conversationId, place.senderId);
+        const isThere = [userId, backId].includes(place.senderId) || author?.status === 'active';
+        // The server tells the epoch to members alone.
+        const isIn = isThere && (await groups.cipher.fetchGroupEpoch(place.conversationId).then(() => true, isUnanswered));
+        // The others may hear a moment later that the person is one of them.
+        if (isIn) await this.store.letIn(place, clock.now() + (PAUSES[0] as number));
+      }
+      await this.schedule();
+    } catch (failure) {
+      log.warn('[E2E] What is missing from before is asked for later:', failure);
+    }
   }
 
   /** Many messages may wait for the same key: it is asked for as long as one does. */
@@ -292,7 +313,7 @@ export class MissingMessages {
       if (left.length) return left;
       if (writer.length) return writer;
       log.warn(`[E2E] Nobody has ${missing.id} any more`);
-      await this.store.change(missing.id, { askAt: null });
+      await (refusedBy.includes(WAS_OUT) ? this.store.shutOut(missing.id) : this.store.change(missing.id, { askAt: null }));
     } catch (failure) {
       log.warn(`[E2E] Who else may have ${missing.id} is unknown:`, failure);
       if (writer.length) return writer;
@@ -351,7 +372,7 @@ export class MissingMessages {
     const isAnswered = refused.length === answers.length || refusedBy.length > before.length;
     await this.store.change(id, {
       askAt: askAt === null ? null : clock.now() + (isAnswered ? 0 : (PAUSES[isAsked ? tries : 0] ?? DAY)),
-      refusedBy: [...refusedBy, ...refused],
+      refusedBy: [...refusedBy, ...refused, ...(refused.length ? [WAS_OUT] : [])],
       tries: tries + Number(isAsked),
     });
   }
