@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { mergeMessages } from '@/chat/merge-messages';
 import { openDatabase } from '../../../test/open-database';
+import type { Message } from '../schema/messages';
 import { storeHistory } from './history';
 import type { MessageRecord } from './message-copies';
 import { MessageRepository } from './message-repository';
@@ -110,6 +112,17 @@ describe('a copy that arrives again', () => {
     const later = [...history, { content: 'second', editedAt: Date.parse(at(6)) }];
     await repo.upsertMany([record('m', { content: 'third', isEdited: true, editHistory: later })]);
     expect(await repo.getMessage(id('m'))).toMatchObject({ content: 'third', editHistory: later });
+  });
+
+  it('isn’t shown in place of a correction that was made before it was pinned, and came after that', async () => {
+    await repo.upsertMessage(record('m'));
+    const pinned = await repo.updateMessageAfterPin(id('m'), { isPinned: true, pinnedAt: at(3), pinnedBy: 'ada' });
+    const corrected = await repo.updateMessageAfterEdit(id('m'), { content: 'better', isEdited: true, editedAt: at(1), updatedAt: at(1) });
+    for (const copies of [
+      [pinned, corrected],
+      [corrected, pinned],
+    ] as Message[][])
+      expect(copies.reduce<Message[]>((shown, copy) => mergeMessages(shown, [copy]), [])).toEqual([corrected]);
   });
 
   it("is skipped, and only it, when it reuses the id of somebody else's message", async () => {

@@ -7,7 +7,7 @@ import { deletedMessages, type Message, type MessageMedia, messageLinks, message
 import { findMessages, type MessageHit, prepareMessageSearch } from '../search/message-search';
 import { column, rowsOf } from '../search/search-index';
 import { takeTurns } from '../take-turns';
-import { type Moment, timeText } from '../time-text';
+import type { Moment } from '../time-text';
 import { attachMedia, type MediaItem } from './message-attachments';
 import { EMPTIED, editedMessage, type MessagePatch, type MessageRecord, normalizeDateFields } from './message-copies';
 import { MessageQueries } from './message-queries';
@@ -241,5 +241,8 @@ function reportedEdit(stored: Message, { content, isEdited, editedAt, updatedAt,
   if (stored.deletedAt) return {};
   const at = editedAt ? new Date(editedAt).getTime() : clock.now();
   const metadata = { ...stored.metadata, hands, ...(readers && { readers }) };
-  return { ...editedMessage(stored, content, at), metadata, isEdited, updatedAt: updatedAt ? timeText(updatedAt) : clock.iso() };
+  // It may have been made before what has changed here since, such as a pin: no copy without it counts as newer.
+  const before = Math.max(...[stored.updatedAt, stored.statusUpdatedAt].map((time) => Date.parse(time ?? '') || 0));
+  const changedAt = Math.max(new Date(updatedAt ?? clock.now()).getTime(), Math.min(before, clock.now()) + 1);
+  return { ...editedMessage(stored, content, at), metadata, isEdited, updatedAt: new Date(changedAt).toISOString() };
 }
