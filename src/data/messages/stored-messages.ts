@@ -94,6 +94,7 @@ export class StoredMessages extends MessageQueries {
   /** The person edited a message of their own. What belongs to it fails, or happens, along with it. */
   editMessage(id: string, content: string, along?: Along<Message>) {
     const edit = (stored: Message) => {
+      if (stored.deletedAt) return {};
       // Others take the latest edit for the last one, and the clock may have been set back since the one before.
       const at = Math.max(clock.now(), (stored.editHistory?.at(-1)?.editedAt ?? 0) + 1);
       return { ...editedMessage(stored, content, at), isEdited: true, updatedAt: new Date(at).toISOString() };

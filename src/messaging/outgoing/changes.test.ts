@@ -199,6 +199,29 @@ test('an edit that the server refuses is taken back, also when it was corrected 
   expect(notices).toEqual(['Edit time limit exceeded.', 'Edit time limit exceeded.']);
 });
 
+test('the text of a message that is deleted on another device doesn’t come back with an edit that is refused', async () => {
+  const id = await written('My PIN is 4711');
+  const { messages } = mara.device;
+  const { getMessage } = messages;
+  let isAnswered = false;
+  vi.spyOn(Topic.prototype, 'push').mockImplementation(async () => {
+    isAnswered = true;
+    return { status: 'error', response: { code: 'MESSAGE_DELETED' } };
+  });
+  const deletion = { action: 'delete', messageIds: [id], isDeletedForAll: true, senderId: mara.userId };
+  // It comes in at the worst moment.
+  vi.spyOn(messages, 'getMessage').mockImplementation(async (wanted) => {
+    const message = await getMessage.call(messages, wanted);
+    if (isAnswered) {
+      isAnswered = false;
+      await Promise.race([mara.on(() => mara.listener.incoming.update(deletion, chats.direct)), wait(500)]);
+    }
+    return message;
+  });
+  expect(await mara.on(() => mara.service.editMessage(id, 'My PIN'))).toBe('refused');
+  await everywhere(id, { content: null }, chats.direct, [mara]);
+});
+
 test('what cannot be is refused before anything changes', async () => {
   const id = await written('mine');
   const push = vi.spyOn(Topic.prototype, 'push');

@@ -108,9 +108,10 @@ export class Changes {
     const { change, conversationId } = waiting;
     await this.waiting.drop(waiting);
     if (change.action === 'edit')
-      await this.ofMessage(change.messageId, () => this.rollbackEdit(conversationId, change)).catch((failure) =>
-        log.error('Failed to rollback edit in DB:', failure),
-      );
+      // In turn with what comes in: the text of a message that is being deleted would be back.
+      await this.ofMessage(change.messageId, () =>
+        this.device.inOrder(conversationId, () => this.rollbackEdit(conversationId, change)),
+      ).catch((failure) => log.error('Failed to rollback edit in DB:', failure));
     tellPerson(failure.message);
   }
 
