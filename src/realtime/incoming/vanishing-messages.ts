@@ -8,6 +8,8 @@ import { singleFlight } from '@/platform/basics/single-flight';
 
 /** The shortest time that a group can choose is five of these. */
 const SOON_MS = 1000;
+/** Whoever writes a message says how long it stays. A timer for more than 25 days would run out at once, again and again. */
+const LONGEST_TIMER_MS = 86_400_000;
 
 /**
  * Messages that delete themselves go when their time is over, also where nobody can be told by the server. Gives back the function that
@@ -20,7 +22,8 @@ export function followVanishing(device: OwnDevice): () => void {
     if (time >= at) return;
     clearTimeout(timer);
     at = time;
-    timer = setTimeout(() => void look().catch((failure) => log.warn('Messages delete themselves later:', failure)), at - clock.shared());
+    const next = () => void look().catch((failure) => log.warn('Messages delete themselves later:', failure));
+    timer = setTimeout(next, Math.min(at - clock.shared(), LONGEST_TIMER_MS));
   };
   const look = singleFlight(async () => {
     at = Number.POSITIVE_INFINITY;
