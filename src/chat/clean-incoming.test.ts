@@ -69,7 +69,8 @@ test('a GIF that lies on somebody’s own site is a link: loaded, it would tell 
   });
   const clean = (content: string | undefined, ...media: object[]) => cleanIncoming({ ...base, type: 'media', content, media });
   const site = 'https://mine.example/cat.gif?for=mara';
-  expect(clean(undefined, cat(site))).toMatchObject({ type: 'text', content: site, media: [] });
+  for (const url of [site, 'https://gifs.example\\@mine.example/cat.gif'])
+    expect(clean(undefined, cat(url))).toMatchObject({ type: 'text', content: url, media: [] });
   expect(clean('look', cat(site), cat('https://gifs.example/1.gif', site))).toMatchObject({
     type: 'media',
     content: `look\n${site}`,

@@ -15,7 +15,8 @@ export const readSite: ReadSite = async (address, userAgent) => {
     let url = address;
     for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
       if (!leadsOutside(url)) throw new SiteRefused();
-      const answer = await streamingFetch(url, {
+      // As it was judged: the phone's own code would read another host in what has a backslash before an "@".
+      const answer = await streamingFetch(new URL(url).href, {
         headers: { 'User-Agent': userAgent },
         redirect: 'manual',
         credentials: 'omit',

@@ -32,7 +32,8 @@ export const settings = {
 /** From here alone anything is loaded unasked that somebody else has named: any other site would hear who reads it, and when. */
 export function isFromOwnServices(address: string): boolean {
   // What names no site by itself could still lead to one from the page that shows it.
-  const origin = parseUrl(address)?.origin;
+  // With a backslash before an "@" it leads an iPhone to another host than browsers.
+  const origin = address.includes('\\') ? undefined : parseUrl(address)?.origin;
   const own = [settings.mediaUrl, settings.gifUrl, ...settings.gifFilesUrl.split(/\s+/)];
   return origin !== undefined && own.some((service) => parseUrl(service)?.origin === origin);
 }
