@@ -306,3 +306,20 @@ test('the newest backup of every device comes back, whoever else uses the drive'
   expect([await texts(), await isHistoryOwed('ada')]).toEqual([{ first: 'years ago', second: 'last year', third: 'today' }, false]);
   expect(reports.filter(({ status }) => status === 'completed')).toEqual([reports.at(-1)]);
 });
+
+test('a backup that a device makes while it lacks its history doesn’t hide those from before', async () => {
+  for (const { path } of await backupService.listBackups()) await cloudStorage().remove(path);
+  await backupService.backup('ada');
+  const signOutAndIn = async () => {
+    await powerSync.execute('DELETE FROM messages');
+    await oweHistory({ ...initialUserData, _id: 'ada' });
+  };
+  await signOutAndIn();
+  await write('since', 'nougat');
+  await backupService.backup('ada');
+  await signOutAndIn();
+  const history = new WholeHistory('ada');
+  history.addPassphrase(PASSPHRASE);
+  await history.bringBack({ signal: new AbortController().signal, onProgress: () => {} });
+  expect(await texts()).toEqual({ old: 'marzipan', since: 'nougat' });
+});

@@ -37,7 +37,9 @@ export async function oweHistory(user: UserData) {
 /** The same for somebody who has been here before: the browser may have dropped the database, or it was damaged. */
 export async function oweLostHistory(userId: string) {
   const last = await lastPerson();
-  if (last?.id === userId && !last.isGuest && !(await owedHistory(userId))) await owe(userId);
+  const owed = await owedHistory(userId);
+  // Whoever went on without an earlier history has lost another one since.
+  if (last?.id === userId && !last.isGuest && (!owed || owed.state === 'left')) await owe(userId);
 }
 
 async function owe(userId: string) {

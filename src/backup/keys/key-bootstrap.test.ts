@@ -21,7 +21,7 @@ import { openDatabase } from '../../../test/open-database';
 import { type SignedInDevice, signedInDevice } from '../../../test/signed-in-device';
 import { getBackupSettings } from '../backup-settings';
 import { cloudStorage, listCloudFolder, resetCloudAuth } from '../cloud-storage';
-import { isHistoryOwed } from '../history/owed-history';
+import { isHistoryOwed, noteHistory, oweHistory } from '../history/owed-history';
 import { KeyBackupService } from './key-backup-service';
 import { KeyBootstrap } from './key-bootstrap';
 import { KeyCopies } from './key-copies';
@@ -142,7 +142,11 @@ test('what could not be published is published when the connection is back', asy
 test('whose database is gone keeps their identity, and is offered their history', async () => {
   await start();
   const before = await identityKey();
-  await device.on(() => rememberPerson({ ...initialUserData, _id: device.userId }));
+  const person = { ...initialUserData, _id: device.userId };
+  await device.on(() => rememberPerson(person));
+  // They had gone on without that of an earlier phone.
+  await device.on(() => oweHistory(person));
+  await device.on(() => noteHistory(device.userId, 'left'));
   const reinstalled = await openDatabase();
   stops.push(reinstalled.close);
   const { getState } = await start(reinstalled.db);
