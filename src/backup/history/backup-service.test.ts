@@ -14,10 +14,10 @@ import { fileSystem } from '@/platform/disk/file-system';
 import { temporaryFiles } from '@/platform/disk/files';
 import { deleteKeyFromKeychain, storePassphraseDerivedKey } from '../backup-encryption';
 import { cloudStorage } from '../cloud-storage';
-import type { BackupProgress } from './backup-progress';
+import type { BackupListEntry, BackupProgress } from './backup-progress';
 import { backupService } from './backup-service';
 import { isHistoryOwed, oweHistory } from './owed-history';
-import { WholeHistory } from './whole-history';
+import { isNeeded, WholeHistory } from './whole-history';
 
 const { db, powerSync } = getPowerSyncInstance();
 const messages = new MessageRepository(db, powerSync);
@@ -282,6 +282,9 @@ test('the newest backup of every device comes back, whoever else uses the drive'
   };
   await backUp('ada', 'phone', { first: 'years ago', regretted: 'a silly joke' }, 'the phone’s own');
   await backUp('ada', 'phone', { first: 'years ago', second: 'last year', regretted: 'a silly joke' }, 'the phone’s own');
+  // Whoever has chosen the earlier one by hand still lacks what came after it.
+  const [last, first] = (await backupService.listBackups('ada')) as [BackupListEntry, BackupListEntry];
+  expect([isNeeded(first, [last]), isNeeded(last, [first])]).toEqual([false, true]);
   await backUp('ada', 'tablet', { third: 'today', regretted: 'a silly joke' });
   await messages.hardDeleteMessages(['regretted']);
   await backupService.backup('ada', { passphrase: PASSPHRASE });

@@ -17,11 +17,11 @@ export type Return =
 type Locked = { backup: BackupListEntry; note: string };
 
 /**
- * Whether a backup may hold what those after it lack: the newest of every device. Earlier versions didn't name the device: there, a backup
- * that is larger than all after it may be another one's.
+ * Whether a backup may hold what those that came back lack: the newest of every device. Earlier versions didn't name the device: there, a
+ * backup that is larger than all after it may be another one's.
  */
-export const isNeeded = ({ device, size }: BackupListEntry, later: BackupListEntry[]) =>
-  !later.some((other) => other.device === device && (device !== undefined || other.size >= size));
+export const isNeeded = ({ device, size, createdAt }: BackupListEntry, restored: BackupListEntry[]) =>
+  !restored.some((other) => other.device === device && other.createdAt >= createdAt && (device !== undefined || other.size >= size));
 
 /** Brings back what the person's devices have backed up. A device that has come late has only the newest part of it, and may have the newest backup. */
 export class WholeHistory {
