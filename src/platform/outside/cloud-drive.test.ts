@@ -30,7 +30,10 @@ vi.mock('react-native-cloud-storage', () => ({
       if (!(await drive.isThere(localPath))) throw new Error('Directory not found');
       await writeFile(localPath, drive.files.get(path) ?? '');
     }
-    uploadFile = async (path: string, localPath: string) => void drive.files.set(path, await readFile(localPath, 'utf8'));
+    async uploadFile(path: string, localPath: string) {
+      if (path === 'silent.enc') await new Promise(() => {});
+      drive.files.set(path, await readFile(localPath, 'utf8'));
+    }
     unlink = async (path: string) => void drive.files.delete(path);
   },
 }));
@@ -82,4 +85,19 @@ it('what an iPhone uploads counts as done once iCloud has it; otherwise what was
   await upload('second', ['uploaded']);
   expect(keys()).toBe('second');
   await temporaryFiles.remove('keys.enc');
+});
+
+it('small files that Google Drive never takes hold up nobody for more than two minutes', async () => {
+  vi.stubEnv('EXPO_OS', 'android');
+  vi.resetModules();
+  const cloudDrive = await openDrive();
+  await temporaryFiles.writeBytes('silent.enc', new Uint8Array(3));
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const upload = cloudDrive.upload('silent.enc', 'silent.enc', 'application/octet-stream');
+  const end = expect(upload).rejects.toThrow('takes too long');
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+  await vi.advanceTimersByTimeAsync(120_000);
+  await end;
+  vi.useRealTimers();
+  await temporaryFiles.remove('silent.enc');
 });

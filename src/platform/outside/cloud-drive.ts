@@ -1,7 +1,7 @@
 import { GoogleSignin, isErrorWithCode, statusCodes } from '@react-native-google-signin/google-signin';
 import { requireOptionalNativeModule } from 'expo';
 import { CloudStorage, CloudStorageProvider, CloudStorageScope } from 'react-native-cloud-storage';
-import { clock, wait } from '../basics/clock';
+import { clock, wait, withinTime } from '../basics/clock';
 import { features } from '../basics/features';
 import { log } from '../basics/log';
 import { fileSystem } from '../disk/file-system';
@@ -68,6 +68,15 @@ export const cloud: Cloud = {
     const drive = new CloudStorage(isIos ? CloudStorageProvider.ICloud : CloudStorageProvider.GoogleDrive);
     const placeOf = async (path: string) => (!isIos || (await drive.exists(path)) ? path : standInOf(path));
     const put = (path: string, localPath: string, mimeType: string) => drive.uploadFile(path, local(localPath), { mimeType });
+    const patienceFor = async (localPath: string) =>
+      ((await fileSystem.sizeOf(local(localPath))) ?? 0) > SMALL_BYTES ? TIMEOUT_MS : SMALL_TIMEOUT_MS;
+    /** The package never gives up on a request once it has made another one. */
+    const putIntoGoogleDrive = async (path: string, localPath: string, mimeType: string) =>
+      withinTime(
+        put(path, localPath, mimeType),
+        await patienceFor(localPath),
+        'Google Drive takes too long to take the file: no connection?',
+      );
     async function download(path: string, localPath: string, patienceMs?: number) {
       if (isIos) await fetchFromICloud(drive, path, patienceMs);
       // The folder must be there, and the file must not.
@@ -75,7 +84,7 @@ export const cloud: Cloud = {
       await drive.downloadFile(path, local(localPath));
     }
     async function uploadToICloud(path: string, localPath: string, mimeType: string, proceed?: () => void) {
-      const patienceMs = ((await fileSystem.sizeOf(local(localPath))) ?? 0) > SMALL_BYTES ? TIMEOUT_MS : SMALL_TIMEOUT_MS;
+      const patienceMs = await patienceFor(localPath);
       const earlier = `${localPath}.earlier`;
       const isThere = await drive.exists(await placeOf(path));
       if (isThere) await download(path, earlier, patienceMs);
@@ -106,7 +115,7 @@ export const cloud: Cloud = {
         return (await drive.readdir(folder)).map(nameOf);
       },
       createFolder: (folder) => drive.mkdir(folder),
-      upload: isIos ? uploadToICloud : put,
+      upload: isIos ? uploadToICloud : putIntoGoogleDrive,
       download: (path, localPath) => download(path, localPath),
       remove: async (path) => drive.unlink(await placeOf(path)),
       setOptions: ({ accessToken }) =>
