@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { apiClient } from '@/api/requests/api-client';
 import { rememberPerson } from '@/api/session/last-person';
+import { removeUserSession } from '@/api/session/session';
 import { initialUserData } from '@/chat/user-data';
 import { SIGNAL_KEYCHAIN } from '@/crypto/constants';
 import { SignalIdentityKeyStore } from '@/crypto/keys/identity-key-store';
@@ -9,7 +10,7 @@ import { fetchPreKeyBundle, fetchUserDevices, type PreKeyBundle, registerDeviceK
 import { SignalPreKeyStore } from '@/crypto/keys/prekey-store';
 import { SignalSessionStore } from '@/crypto/sessions/session-store';
 import { signalSessions } from '@/data/schema/keys';
-import { clock } from '@/platform/basics/clock';
+import { clock, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { features } from '@/platform/basics/features';
 import { settings } from '@/platform/basics/settings';
@@ -19,6 +20,7 @@ import { type RunningServer, startServer } from '../../../server/start';
 import { onRequest } from '../../../test/on-request';
 import { openDatabase } from '../../../test/open-database';
 import { type SignedInDevice, signedInDevice } from '../../../test/signed-in-device';
+import { verifyPassphrase } from '../backup-encryption';
 import { getBackupSettings } from '../backup-settings';
 import { cloudStorage, listCloudFolder, resetCloudAuth } from '../cloud-storage';
 import { isHistoryOwed, noteHistory, oweHistory } from '../history/owed-history';
@@ -275,6 +277,8 @@ test('accounts that share a drive get their own keys back, also from where an ea
   }
   await Promise.all(updates.mock.results.map(({ value }) => value));
 
+  // Comes after what the devices still have to do there.
+  expect(await device.on(() => new KeyRecoveryService(device.db).autoBackupIfConfigured())).toBe(true);
   // The one copy of all accounts was that of the last who had made one.
   const [other = '', last = ''] = await device.on(async () => {
     const own = await new KeyCopies(new KeyBackupService(device.db)).find();
@@ -288,7 +292,11 @@ test('accounts that share a drive get their own keys back, also from where an ea
     expect(await device.on(() => bootstrap.recoverWithPassphrase('correct horse'))).toBe(of === 1);
   }
   expect(await identityKey()).toBe(identities[1]);
-  // It goes once its owner's device has put one under their own name.
+  // It goes once its owner's device has put one under their own name. So it does when that device has made it itself, before an update.
+  await vi.waitFor(async () => expect(await listCloudFolder(FOLDER)).toEqual([last]));
+  await cloudStorage().upload(`${FOLDER}/signal-keys-backup.enc`, 'copy', '');
+  await cloudStorage().remove(`${FOLDER}/${last}`);
+  await start();
   await vi.waitFor(async () => expect(await listCloudFolder(FOLDER)).toEqual([last]));
   expect((await newPhone(2)).getState()).toMatchObject({ isInitialized: true, needsKeyRecovery: false });
 });
@@ -298,7 +306,8 @@ test('a drive that never answers an upload holds up nobody, and a second window 
   const phone = await newPhone();
   await device.on(() => phone.completeBackupOnboarding('correct horse'));
   const before = await identityKey();
-  const upload = vi.spyOn(cloudStorage(), 'upload').mockReturnValue(new Promise(() => {}));
+  let giveUp = (_: Error) => {};
+  const upload = vi.spyOn(cloudStorage(), 'upload').mockReturnValue(new Promise((_, fail) => (giveUp = fail)));
   await device.on(() => secrets.remove(SIGNAL_KEYCHAIN.PREKEYS));
   const windows = [await start(), await start()] as const;
   await device.on(windows[0].skipRecoveryAndRegenerate);
@@ -311,6 +320,7 @@ test('a drive that never answers an upload holds up nobody, and a second window 
 
   // What didn't get there goes with the next start.
   upload.mockRestore();
+  giveUp(new Error('nothing has moved for a minute'));
   const again = vi.spyOn(cloudStorage(), 'upload');
   device = own;
   await start();
@@ -327,16 +337,57 @@ test('a new passphrase that is said to have failed opens nothing, whatever of it
   const before = await identityKey();
   const former = await listCloudFolder(FOLDER);
   const { upload } = cloudStorage();
-  vi.spyOn(cloudStorage(), 'upload').mockImplementationOnce(async (...file) => {
-    await upload(...file);
-    throw new Error('the answer got lost');
-  });
-  await expect(device.on(() => phone.completeBackupOnboarding('battery staple'))).rejects.toThrow('Failed to backup keys to cloud');
+  const failToChange = async () => {
+    vi.spyOn(cloudStorage(), 'upload').mockImplementationOnce(async (...file) => {
+      await upload(...file);
+      throw new Error('the answer got lost');
+    });
+    await expect(own.on(() => phone.completeBackupOnboarding('battery staple'))).rejects.toThrow('Failed to backup keys to cloud');
+  };
+  const own = device;
+  await failToChange();
   await vi.waitFor(async () => expect(await listCloudFolder(FOLDER)).toEqual(former));
   const next = await newPhone();
   expect(await device.on(() => next.recoverWithPassphrase('battery staple'))).toBe(false);
   expect(await device.on(() => next.recoverWithPassphrase('correct horse'))).toBe(true);
   expect(await identityKey()).toBe(before);
+
+  // What couldn't be removed at once may be in force by then: the person has set it on another device.
+  const remove = vi.spyOn(cloudStorage(), 'remove').mockRejectedValueOnce(new Error('the line is gone'));
+  await failToChange();
+  await vi.waitFor(() => expect(remove).toHaveBeenCalled());
+  await device.on(() => next.completeBackupOnboarding('battery staple'));
+  expect(await own.on(() => new KeyRecoveryService(own.db).autoBackupIfConfigured())).toBe(false);
+  expect(await own.on(async () => Boolean(await new KeyRecoveryService(own.db).findPassphraseKey('battery staple')))).toBe(true);
+});
+
+test('while a passphrase is on its way into force, no other window removes it, and nobody else gets it', async () => {
+  turnOnCloudBackup();
+  const phone = await newPhone();
+  await device.on(() => phone.completeBackupOnboarding('correct horse'));
+  const { upload } = cloudStorage();
+  /** The copy is there already when this happens, but its answer isn't. */
+  const meanwhile = (happens: () => unknown) =>
+    vi.spyOn(cloudStorage(), 'upload').mockImplementationOnce(async (...file) => {
+      await upload(...file);
+      await happens();
+    });
+  let update: Promise<unknown> | undefined;
+  meanwhile(async () => {
+    update = new KeyRecoveryService(device.db).autoBackupIfConfigured();
+    await wait(200);
+  });
+  await device.on(() => phone.completeBackupOnboarding('battery staple'));
+  expect(await update).toBe(true);
+  for (const [passphrase, isRight] of [
+    ['correct horse', false],
+    ['battery staple', true],
+  ] as const)
+    expect(await device.on(async () => Boolean(await new KeyRecoveryService(device.db).findPassphraseKey(passphrase)))).toBe(isRight);
+
+  meanwhile(removeUserSession);
+  await expect(device.on(() => phone.completeBackupOnboarding('not for the next'))).rejects.toThrow('Failed to backup keys to cloud');
+  expect(await device.on(() => verifyPassphrase('battery staple'))).toBe(true);
 });
 
 test('a backup that is put off is offered again after a week, and a passphrase that fails to be set leaves the former one', async () => {

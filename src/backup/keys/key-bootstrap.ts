@@ -233,7 +233,9 @@ export class KeyBootstrap {
     const recovery = this.recovery();
     this.change({ isInitializing: true, error: null });
     try {
-      const result = await alone(() => recovery.checkAndRecoverKeys(options));
+      const result = await alone(async () => (this.tabs ? recovery.checkAndRecoverKeys(options) : undefined));
+      // The person has signed out meanwhile: what follows would happen to the next one.
+      if (!result || !this.tabs) return undefined;
       if (result.status !== 'failed') return result;
       const isCloudSilent = Boolean(result.isCloudSilent) && network.isReachable();
       this.change({ isInitializing: false, isCloudSilent, error: new Error(result.message) });

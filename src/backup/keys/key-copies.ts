@@ -1,12 +1,14 @@
 import { readSession } from '@/api/session/session';
 import { E2EError } from '@/crypto/e2e-error';
 import { fetchUserDevices, getDeviceStatus } from '@/crypto/keys/key-server';
-import { clock } from '@/platform/basics/clock';
+import { clock, withinTime } from '@/platform/basics/clock';
+import { simpleUuid } from '@/platform/basics/ids';
 import { log } from '@/platform/basics/log';
 import { toBase64 } from '@/platform/crypto/base64';
 import type { Bytes } from '@/platform/crypto/crypto.types';
 import { temporaryFiles } from '@/platform/disk/files';
 import { keyValue } from '@/platform/storage/key-value';
+import { exclusively } from '@/platform/tabs/exclusively';
 import { extractSaltFromFile, getPassphraseKey, newPassphraseKey, type PassphraseKey, passphraseKeyFor } from '../backup-encryption';
 import { cloudStorage, deleteCloudFile, getCloudFileInfo, listCloudFolder } from '../cloud-storage';
 import { nameMark } from '../name-mark';
@@ -15,8 +17,8 @@ import type { KeyBackupService, OpenedKeys } from './key-backup-service';
 const FOLDER = 'e2e-keys';
 /** Earlier versions had this one copy, of whoever had last used the drive. */
 const FORMER = 'signal-keys-backup.enc';
-/** The salt of the former one, where this device had put it there or opened it. */
-const KNOWN_FORMER = '@mivra_known_key_copy';
+/** Whoever waits for so small a file holds up others. */
+const DOWNLOAD_MS = 2 * 60_000;
 
 export type SealedKeys = { name: string; bytes: Bytes };
 /** No copy is there, or none of them has this passphrase, or the drive doesn't give them out. */
@@ -29,6 +31,11 @@ const nameFor = (userId: string, salt?: Uint8Array) => `signal-keys-${nameMark(u
 /** What the copy lacks goes there with the next start, should the drive be out of order now. */
 const outdatedOf = (userId: string) => `@mivra_key_copy_outdated_${userId}`;
 const changeOf = (userId: string) => `@mivra_passphrase_change_${userId}`;
+/** The salt of the former copy, where this device may have put it there or has opened it. */
+const knownFormerOf = (userId: string) => `@mivra_known_key_copy_${userId}`;
+
+/** What one window finds in the drive has to hold until it is done there: else it removes what another is just putting in force. */
+const inTurn = <Result>(task: () => Promise<Result>) => exclusively('key copies', task);
 
 /** Who has never published any keys has none in the cloud. */
 export const hasEverHadKeys = async () => (await fetchUserDevices(await ownId())).length > 0;
@@ -60,6 +67,13 @@ export class KeyCopies {
 
   /** The keys as they were last, of all that the passphrase opens. An older Mivra on another device may still renew the former copy. */
   async open(passphrase: string): Promise<OpenedKeys | NotOpened> {
+    const userId = await ownId();
+    const opened = await this.openAny(passphrase);
+    // Nobody gets the keys of a person who has signed out meanwhile.
+    return userId === (await ownId()) ? opened : 'silent';
+  }
+
+  private async openAny(passphrase: string): Promise<OpenedKeys | NotOpened> {
     const { own, hasFormer } = await this.list();
     const former = hasFormer && (await hasEverHadKeys()) ? [FORMER] : [];
     if (!own.length && !former.length) return 'none';
@@ -84,7 +98,7 @@ export class KeyCopies {
     const opened = await this.backup.open(file, passphrase);
     if (name !== FORMER) return [opened];
     if (!(await isOwnIdentity(opened.keys.identityKeyPair.pubKey))) return [];
-    await keyValue.write(KNOWN_FORMER, toBase64(extractSaltFromFile(file)));
+    await keyValue.write(knownFormerOf(await ownId()), toBase64(extractSaltFromFile(file)));
     return [opened];
   }
 
@@ -108,44 +122,55 @@ export class KeyCopies {
    * put another passphrase in force: the one from here doesn't come back by itself.
    */
   async update(hasChanged: boolean, seal: (key: PassphraseKey) => Promise<SealedKeys>): Promise<'current' | 'changed' | 'unprotected'> {
-    const key = await getPassphraseKey();
-    if (!key) return 'unprotected';
     const outdated = outdatedOf(await ownId());
-    if (hasChanged) await keyValue.write(outdated, 'yes');
-    await this.finishChange();
-    const { own, hasFormer } = await this.list();
-    const isThere = own.includes(nameFor(await ownId(), key.salt));
-    if (!isThere && own.length) return 'changed';
-    if (!isThere || (await keyValue.read(outdated))) {
-      await this.upload(await seal(key));
-      await keyValue.remove(outdated);
-    }
-    await this.replaceFormer(hasFormer);
-    return 'current';
+    if (hasChanged) await keyValue.write(outdated, simpleUuid());
+    return inTurn(async () => {
+      await this.finishChange();
+      const key = await getPassphraseKey();
+      if (!key) return 'unprotected';
+      const { own, hasFormer } = await this.list();
+      const isThere = own.includes(nameFor(await ownId(), key.salt));
+      if (!isThere && hasFormer) await this.noteFormer(key);
+      if (!isThere && own.length) return 'changed';
+      const due = await keyValue.read(outdated);
+      if (!isThere || due) {
+        await this.upload(await seal(key));
+        // They may have changed again meanwhile.
+        if ((await keyValue.read(outdated)) === due) await keyValue.remove(outdated);
+      }
+      await this.replaceFormer(hasFormer);
+      return 'current';
+    });
   }
 
   /** Puts a passphrase in force. `keep` stores it on this device. */
-  async changePassphrase(passphrase: string, keep: (key: PassphraseKey) => Promise<unknown>) {
-    await this.finishChange();
-    const { own } = await this.list();
-    // What is known of the former copy is known of somebody who has a passphrase here.
-    if (!(await getPassphraseKey())) await keyValue.remove(KNOWN_FORMER);
-    const key = (await passphraseKeyFor(passphrase)) ?? (await this.keyInForce(own, passphrase)) ?? (await newPassphraseKey(passphrase));
-    const sealed = await this.seal(key);
-    const { name } = sealed;
-    const change: Change = { next: name, isNew: !own.includes(name), former: own.filter((other) => other !== name) };
-    await keyValue.write(changeOf(await ownId()), JSON.stringify(change));
-    const finish = () => this.finishChange().catch((failure) => log.warn('[KeyRecoveryService] A copy of the keys goes later:', failure));
-    try {
-      await this.upload(sealed);
-      await keep(key);
-    } catch (failure) {
-      void finish();
-      throw failure;
-    }
-    // Until it is gone, the person's other devices take the former passphrase for the present one.
-    await finish();
-  }
+  changePassphrase = (passphrase: string, keep: (key: PassphraseKey) => Promise<unknown>) =>
+    inTurn(async () => {
+      const userId = await ownId();
+      await this.finishChange();
+      const { own, hasFormer } = await this.list();
+      const stored = await getPassphraseKey();
+      const isInForce = stored !== null && own.includes(nameFor(userId, stored.salt));
+      if (stored && !isInForce && hasFormer) await this.noteFormer(stored);
+      const known = isInForce ? await passphraseKeyFor(passphrase) : null;
+      const key = known ?? (await this.keyInForce(own, passphrase)) ?? (await newPassphraseKey(passphrase));
+      const sealed = await this.seal(key);
+      const { name } = sealed;
+      const change: Change = { next: name, isNew: !own.includes(name), former: own.filter((other) => other !== name) };
+      await keyValue.write(changeOf(userId), JSON.stringify(change));
+      const finish = () => this.finishChange().catch((failure) => log.warn('[KeyRecoveryService] A copy of the keys goes later:', failure));
+      try {
+        await this.upload(sealed);
+        // The next person's backups must not get this passphrase.
+        if ((await ownId()) !== userId) throw new Error('Whose passphrase this is has signed out.');
+        await keep(key);
+      } catch (failure) {
+        void inTurn(finish);
+        throw failure;
+      }
+      // Until it is gone, the person's other devices take the former passphrase for the present one.
+      await finish();
+    });
 
   /** Another device may have set the same passphrase: then both go on with one copy. */
   private async keyInForce(own: string[], passphrase: string): Promise<PassphraseKey | undefined> {
@@ -158,6 +183,9 @@ export class KeyCopies {
     return undefined;
   }
 
+  /** Whether a new passphrase has yet to come into force, or to be forgotten. */
+  isChanging = async () => (await keyValue.read(changeOf(await ownId()))) !== null;
+
   /** Removes the copy of the passphrase that isn't in force: the former one's, or that of a new one that never came so far. */
   private async finishChange() {
     const userId = await ownId();
@@ -166,16 +194,26 @@ export class KeyCopies {
     const { next, isNew, former }: Change = JSON.parse(text);
     const stored = await getPassphraseKey();
     const isInForce = stored !== null && nameFor(userId, stored.salt) === next;
-    const isThere = isInForce && (await this.list()).own.includes(next);
-    for (const name of isThere ? former : isInForce || !isNew ? [] : [next]) await deleteCloudFile(`${FOLDER}/${name}`);
+    const { own } = await this.list();
+    // Another device may have put the new one in force by now: then the former is gone, and this is the last copy.
+    const mayGo = isNew && (!former.length || former.some((name) => own.includes(name)));
+    const useless = isInForce ? (own.includes(next) ? former : []) : mayGo ? [next] : [];
+    for (const name of useless) await deleteCloudFile(`${FOLDER}/${name}`);
     await keyValue.remove(changeOf(userId));
   }
 
+  /** Before a passphrase has a copy under the person's name, the former one may be of this device. */
+  private async noteFormer({ salt }: PassphraseKey) {
+    const known = knownFormerOf(await ownId());
+    if (!(await keyValue.read(known))) await keyValue.write(known, toBase64(salt));
+  }
+
   private async replaceFormer(hasFormer: boolean) {
-    const known = await keyValue.read(KNOWN_FORMER);
-    if (!known) return;
-    if (hasFormer && toBase64(extractSaltFromFile(await this.download(FORMER))) === known) await deleteCloudFile(`${FOLDER}/${FORMER}`);
-    await keyValue.remove(KNOWN_FORMER);
+    const known = knownFormerOf(await ownId());
+    const salt = await keyValue.read(known);
+    if (!salt) return;
+    if (hasFormer && toBase64(extractSaltFromFile(await this.download(FORMER))) === salt) await deleteCloudFile(`${FOLDER}/${FORMER}`);
+    await keyValue.remove(known);
   }
 
   async changedAt(): Promise<Date | null> {
@@ -197,7 +235,7 @@ export class KeyCopies {
   private async download(name: string): Promise<Bytes> {
     let copy = new Uint8Array();
     await withWorkingFile('e2e-restore', async (path) => {
-      await cloudStorage().download(`${FOLDER}/${name}`, path);
+      await withinTime(cloudStorage().download(`${FOLDER}/${name}`, path), DOWNLOAD_MS, 'The cloud drive takes too long.');
       copy = await temporaryFiles.readBytes(path);
     });
     return copy;

@@ -252,7 +252,7 @@ export class KeyRecoveryService {
    */
   async updateCopy(hasChanged: boolean, inTurn: InTurn = (task) => task()): Promise<CopyState> {
     try {
-      if (!(await this.isPassphraseConfigured())) return 'unprotected';
+      if (!(await this.isPassphraseConfigured()) && !(await this.copies.isChanging())) return 'unprotected';
       await ensureCloudAuth({ isQuiet: true });
       return await this.copies.update(hasChanged, (key) => inTurn(() => this.copies.seal(key)));
     } catch (failure) {
