@@ -10,10 +10,12 @@ import { device } from '@/platform/app/device';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { features } from '@/platform/basics/features';
+import { once } from '@/platform/basics/once';
 import { fileSystem } from '@/platform/disk/file-system';
 import { temporaryFiles } from '@/platform/disk/files';
 import { deleteKeyFromKeychain, storePassphraseDerivedKey } from '../backup-encryption';
 import { cloudStorage } from '../cloud-storage';
+import { backupMutex } from './backup-mutex';
 import type { BackupListEntry, BackupProgress } from './backup-progress';
 import { backupService } from './backup-service';
 import { isHistoryOwed, oweHistory } from './owed-history';
@@ -325,4 +327,27 @@ test('a backup that a device makes while it lacks its history doesn’t hide tho
   history.addPassphrase(PASSPHRASE);
   await history.bringBack({ signal: new AbortController().signal, onProgress: () => {} });
   expect(await texts()).toEqual({ old: 'marzipan', since: 'nougat' });
+});
+
+test('whoever signs out gets no further backup, neither from the drive nor into it', async () => {
+  for (const { path } of await backupService.listBackups()) await cloudStorage().remove(path);
+  const uniqueId = vi.spyOn(device, 'uniqueId');
+  for (const deviceId of ['phone', 'tablet']) {
+    uniqueId.mockResolvedValue(deviceId);
+    await backupService.backup('ada');
+  }
+  const stored = await backupService.listBackups();
+  await goOn();
+  const signOut = once(() => events.emit('token', null));
+  const history = new WholeHistory('ada');
+  history.addPassphrase(PASSPHRASE);
+  expect(await history.bringBack({ signal: new AbortController().signal, onProgress: signOut })).toEqual({ outcome: 'cancelled' });
+  expect(await texts()).toEqual(now);
+
+  const release = await backupMutex.acquire('another');
+  const waiting = backupService.backup('ada');
+  events.emit('token', null);
+  release();
+  await expect(waiting).rejects.toMatchObject({ code: 'CANCELLED' });
+  expect(await backupService.listBackups()).toEqual(stored);
 });

@@ -339,12 +339,17 @@ export class PowerSyncBackupService {
     const startedAt = clock.now();
     const report: Report = (status, progress, currentStep, more) => onProgress?.({ status, progress, currentStep, ...more });
     let release: Release | undefined;
+    let hasSignedOut = false;
+    const stop = events.on('token', (token) => {
+      hasSignedOut ||= token === null;
+    });
     backupLogger.startOperation(operation, data);
     try {
       report(first, 0, 'Acquiring lock...');
       release = await backupMutex.acquire(operation);
       this.currentOperation = operation;
-      this.isCancelled = false;
+      // While this one waited, `cancel` has reached only the one before it.
+      this.isCancelled = hasSignedOut;
       this.signal = signal;
       const result = await aloneWithWorkingFiles(() => {
         this.checkCancelled();
@@ -362,6 +367,7 @@ export class PowerSyncBackupService {
       report(BackupStatus.FAILED, 0, `${title} failed`, { error: error.message });
       throw error;
     } finally {
+      stop();
       if (release) {
         this.currentOperation = null;
         this.isCancelled = false;

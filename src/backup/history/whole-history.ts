@@ -63,9 +63,10 @@ export class WholeHistory {
         this.restored.push(backup);
         completed = end;
       } catch (failure) {
-        if (signal.aborted) return { outcome: 'cancelled' };
-        log.error('[E2E] A backup of the message history did not come back:', failure);
         const { code, cause, message } = failure as BackupError;
+        // Also by a sign-out: the next one would come to whoever signs in now.
+        if (signal.aborted || code === 'CANCELLED') return { outcome: 'cancelled' };
+        log.error('[E2E] A backup of the message history did not come back:', failure);
         if (code === 'WRONG_PASSPHRASE') locked.push({ backup, note: message });
         else if (cause instanceof BackupError && cause.code === 'USER_MISMATCH') this.foreign.add(backup.path);
         else failed ??= end;

@@ -31,7 +31,11 @@ export function useHistoryReturn() {
   const known = useRef('');
   const history = useRef<WholeHistory>(undefined);
   const giveBack = useRef<() => void>(undefined);
-  useEffect(() => () => giveBack.current?.(), []);
+  const stop = () => {
+    running.current?.abort();
+    giveBack.current?.();
+  };
+  useEffect(() => stop, []);
   const [isOver, setOver] = useState(false);
   const end = () => setOver(true);
 
