@@ -321,11 +321,15 @@ test('a backup that a device makes while it lacks its history doesn’t hide tho
   };
   await signOutAndIn();
   await write('since', 'nougat');
-  await backupService.backup('ada');
+  const { path } = await backupService.backup('ada');
+  // The app has ended before anything but the name of the next one was there.
+  await temporaryFiles.writeBytes('nothing', new Uint8Array());
+  await cloudStorage().upload(path.replace(/\d+\.zip/, `${clock.now() + 1000}.zip`), 'nothing', '');
   await signOutAndIn();
   const history = new WholeHistory('ada');
   history.addPassphrase(PASSPHRASE);
-  await history.bringBack({ signal: new AbortController().signal, onProgress: () => {} });
+  const running = { signal: new AbortController().signal, onProgress: () => {} };
+  expect(await history.bringBack(running)).toEqual({ outcome: 'settled', isEmpty: false });
   expect(await texts()).toEqual({ old: 'marzipan', since: 'nougat' });
 });
 

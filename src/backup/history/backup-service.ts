@@ -260,9 +260,11 @@ export class PowerSyncBackupService {
 
   private async describe(name: string, path: string): Promise<BackupListEntry | undefined> {
     try {
-      const { size = 0, createdMs } = await cloudStorage().stat(path);
+      const { size, createdMs } = await cloudStorage().stat(path);
+      // Of an upload that ended with the app some drives keep the name.
+      if (size === 0) return undefined;
       const [, , device, time] = NAME.exec(name) ?? [];
-      return { name, path, size, createdAt: new Date(time ? Number(time) : (createdMs ?? clock.now())), device };
+      return { name, path, size: size ?? 0, createdAt: new Date(time ? Number(time) : (createdMs ?? clock.now())), device };
     } catch (failure) {
       backupLogger.warn('Failed to stat backup file', { filename: name, error: String(failure) });
       return undefined;

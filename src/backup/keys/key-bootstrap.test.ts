@@ -14,6 +14,7 @@ import { clock, wait } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { features } from '@/platform/basics/features';
 import { settings } from '@/platform/basics/settings';
+import { temporaryFiles } from '@/platform/disk/files';
 import { network } from '@/platform/network/network.node';
 import { secrets } from '@/platform/storage/secrets';
 import { type RunningServer, startServer } from '../../../server/start';
@@ -277,8 +278,6 @@ test('accounts that share a drive get their own keys back, also from where an ea
   }
   await Promise.all(updates.mock.results.map(({ value }) => value));
 
-  // Comes after what the devices still have to do there.
-  expect(await device.on(() => new KeyRecoveryService(device.db).autoBackupIfConfigured())).toBe(true);
   // The one copy of all accounts was that of the last who had made one.
   const [other = '', last = ''] = await device.on(async () => {
     const own = await new KeyCopies(new KeyBackupService(device.db)).find();
@@ -379,6 +378,15 @@ test('while a passphrase is on its way into force, no other window removes it, a
   });
   await device.on(() => phone.completeBackupOnboarding('battery staple'));
   expect(await update).toBe(true);
+  // The copy is lost there, and of the next one only the name arrives.
+  for (const name of (await listCloudFolder(FOLDER)) ?? []) await cloudStorage().remove(`${FOLDER}/${name}`);
+  vi.spyOn(cloudStorage(), 'upload').mockImplementationOnce(async (path, file, type) => {
+    await temporaryFiles.writeBytes(file, new Uint8Array());
+    await upload(path, file, type);
+    throw new Error('no room');
+  });
+  const lookAfter = () => device.on(() => new KeyRecoveryService(device.db).updateCopy(false));
+  expect([await lookAfter(), await lookAfter()]).toEqual(['unknown', 'current']);
   for (const [passphrase, isRight] of [
     ['correct horse', false],
     ['battery staple', true],

@@ -123,7 +123,8 @@ export class KeyCopies {
    */
   async update(hasChanged: boolean, seal: (key: PassphraseKey) => Promise<SealedKeys>): Promise<'current' | 'changed' | 'unprotected'> {
     const outdated = outdatedOf(await ownId());
-    if (hasChanged) await keyValue.write(outdated, simpleUuid());
+    const noteOutdated = () => keyValue.write(outdated, simpleUuid());
+    if (hasChanged) await noteOutdated();
     return inTurn(async () => {
       await this.finishChange();
       const key = await getPassphraseKey();
@@ -132,8 +133,10 @@ export class KeyCopies {
       const isThere = own.includes(nameFor(await ownId(), key.salt));
       if (!isThere && hasFormer) await this.noteFormer(key);
       if (!isThere && own.length) return 'changed';
+      // Of an upload that fails some drives keep the name, with nothing in it.
+      if (!isThere) await noteOutdated();
       const due = await keyValue.read(outdated);
-      if (!isThere || due) {
+      if (due) {
         await this.upload(await seal(key));
         // They may have changed again meanwhile.
         if ((await keyValue.read(outdated)) === due) await keyValue.remove(outdated);

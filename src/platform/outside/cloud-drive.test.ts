@@ -21,7 +21,7 @@ vi.mock('react-native-cloud-storage', () => ({
       if (folder !== 'backups') throw new Error(`Read error for path ${folder}`);
       return [...drive.files.keys()].map((path) => path.slice('backups/'.length));
     }
-    stat = async (path: string) => ({ size: drive.files.get(path)?.length, birthtimeMs: 1, mtimeMs: 2 });
+    stat = async (path: string) => ({ size: String(drive.files.get(path)?.length), birthtimeMs: 1, mtimeMs: 2 });
     async triggerSync(path: string) {
       setTimeout(() => drive.files.set(path, 'all of it'), 50);
     }

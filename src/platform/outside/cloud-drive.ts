@@ -107,7 +107,8 @@ export const cloud: Cloud = {
       async stat(path) {
         const place = await placeOf(path);
         const { size, birthtimeMs, mtimeMs } = await drive.stat(place);
-        return { size: place === path ? size : undefined, createdMs: birthtimeMs, modifiedMs: mtimeMs };
+        // Google counts in texts, and "9" is more than "10" there.
+        return { size: place === path ? Number(size) : undefined, createdMs: birthtimeMs, modifiedMs: mtimeMs };
       },
       async list(folder) {
         // iCloud says of a missing folder only that it can't be read.
