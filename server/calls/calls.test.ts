@@ -148,6 +148,31 @@ it('leads everybody in a group into the call that goes on there, and rings for w
   expect(mara.events()).not.toContain('ended');
 });
 
+it('has each person in one call on one device, and a group’s call goes on when somebody takes it along to another', async () => {
+  const amina = await enter('amina@mivra.example', 'amina');
+  const group = (await mara.ask('POST', '/api/conversations', { type: 'group', name: 'Hike', participants: [jonas.id, amina.id] })).body.id;
+  const join = async (who: Caller) => (await call(who, 'initiate', { conversation_id: group })).body;
+  const isGone = async (seat: { token: string }) => {
+    const socket = new WebSocket(`${server.url.replace('http', 'ws')}/rtc/v1?access_token=${seat.token}`);
+    await once(socket, 'open');
+    return once(socket, 'close');
+  };
+  const { call_id } = await join(mara);
+  await join(jonas);
+  const taken = await join(phone);
+  expect(taken.call_id).toBe(call_id);
+  expect(mara.events()).not.toContain('ended');
+  await soon(() => expect(jonas.got('cancelled')).toMatchObject([{ disconnectReason: 'answered_elsewhere' }]));
+
+  await join(amina);
+  const gone = isGone(taken);
+  const { body } = await call(mara, `${call_id}/end`);
+  expect(body).toEqual({ success: true });
+  const second = await ring();
+  await call(jonas, `${second.call_id}/answer`);
+  await gone;
+});
+
 it('calls somebody busy as soon as they have answered another', async () => {
   const amina = await enter('amina@mivra.example', 'amina');
   const { id } = (await amina.ask('POST', '/api/conversations', { type: 'direct', participants: [jonas.id] })).body;

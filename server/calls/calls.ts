@@ -93,10 +93,12 @@ export class Calls {
 
   start(conversationId: string, type: CallType, { userId, deviceId }: Caller): Call {
     const conversation = this.membership.conversationFor(conversationId, userId);
-    const former = this.activeFor(userId);
-    if (former) this.leave(former.id, userId, 'ended');
-    // Two who call each other at the same moment are in one call; so is everybody in a group, also those who joined it later.
     const isOpen = conversation.type !== 'direct';
+    const former = this.activeFor(userId);
+    // Somebody takes a group's call along to another device: the others talk on.
+    const goesAlong = isOpen && former?.conversationId === conversationId && former.answeredAt;
+    if (!goesAlong) this.leaveFormer(userId);
+    // Two who call each other at the same moment are in one call; so is everybody in a group, also those who joined it later.
     const running = [...this.calls.values()].find((call) => call.conversationId === conversationId && (isOpen || call.guests.has(userId)));
     if (running) {
       const guest = running.guests.get(userId);
@@ -164,8 +166,7 @@ export class Calls {
     const { call, guest } = this.find(id, userId);
     // Whoever has left a call that goes on can come back.
     if (guest.state === 'in' || (guest.state === 'out' && !call.answeredAt)) throw new Refusal(409, 'Call is not in ringing state');
-    const former = this.activeFor(userId);
-    if (former) this.leave(former.id, userId, 'ended');
+    this.leaveFormer(userId);
     Object.assign(guest, { state: 'in', deviceId });
     if (!call.answeredAt) this.store.update('calls', id, { answered_at: now() });
     call.answeredAt ??= Date.now();
@@ -180,6 +181,14 @@ export class Calls {
       if (place?.state === 'ringing') this.leaveIfBusy(other, userId, place);
     }
     return call;
+  }
+
+  /** Nobody is heard in two calls, also not from two devices. */
+  private leaveFormer(userId: string) {
+    const former = this.activeFor(userId);
+    if (!former) return;
+    this.leave(former.id, userId, 'ended');
+    this.closeRoom(former.id, userId);
   }
 
   /** Somebody's client reports that it is connected with the room. */
