@@ -1,7 +1,7 @@
 import { callIsOver } from './call-control';
 import { type CallEvent, givenText, readCall } from './call-records';
 import { callActions, useCallStore } from './call-store';
-import { dismissCall, isAnswering, ring, ringForPush } from './incoming-calls';
+import { dismissCall, dismissWaiting, isAnswering, ring, ringForPush } from './incoming-calls';
 
 type Told = Record<string, unknown>;
 
@@ -31,6 +31,7 @@ export function receiveCallEvent(type: string, told: Told, ownId?: string) {
   // Answered in another tab of this browser.
   const isElsewhere = type === 'answered' && told.userId === ownId && !isAnswering(callId);
   if (ENDS.includes(type) || isElsewhere) dismissCall(callId);
+  if (isElsewhere) dismissWaiting();
   const { disconnectReason: reason, error, endedBy, userId } = told;
   const isOver = () => {
     const { activeCallId, callStatus } = useCallStore.getState();

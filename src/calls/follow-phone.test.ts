@@ -1,9 +1,10 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { signInWithPassword } from '@/api/session/auth-requests';
+import { wait } from '@/platform/basics/clock';
 import { settings } from '@/platform/basics/settings';
 import type { TestPhone } from '@/platform/calls/native-calls.node';
 import { type RunningServer, startServer } from '../../server/start';
-import { request, signIn, type TestPerson } from '../../server/test-person';
+import { request, signIn, soon, type TestPerson } from '../../server/test-person';
 import type { IncomingCallInfo } from './call-records';
 
 vi.mock('@/platform/calls/call-window', () => ({ callWindow: { take() {}, leave() {}, isTaken: async () => false } }));
@@ -172,6 +173,33 @@ it('leaves a second call to the person’s other devices while somebody talks he
   expect(store.getState()).toMatchObject({ activeCallId: talk.call_id, incomingCall: null });
   expect((await request(server, 'POST', `/api/calls/${body.call_id}/answer`, {}, session.token)).status).toBe(200);
   await amina.ask('POST', `/api/calls/${body.call_id}/end`);
+});
+
+it('rings for a second caller after the first, but not for one who has given up, nor while its person talks in another window', async () => {
+  const amina = await signIn(server, 'amina@mivra.example', 'amina');
+  const chat = (await amina.ask('POST', '/api/conversations', { type: 'direct', participants: [session.user._id] })).body.id;
+  const ring = async (who: TestPerson, conversationId: string) => {
+    const { body } = await who.ask('POST', '/api/calls/initiate', { conversation_id: conversationId });
+    return { callId: body.call_id as string, roomName: 'r', conversationId };
+  };
+  for (const [what, end, rings] of [
+    ['the first gives up', 'cancelled', true],
+    ['both do, the second unheard', 'cancelled', false],
+    ['the first is answered in another window', 'answered', false],
+  ] as const) {
+    const store = await start();
+    const { receiveCallEvent, receiveRinging } = await import('./call-events');
+    const [first, second] = [await ring(caller, conversationId), await ring(amina, chat)];
+    for (const call of [first, second]) await receiveRinging(call);
+    expect(store.getState().incomingCall?.callId).toBe(first.callId);
+    if (what.startsWith('both')) await amina.ask('POST', `/api/calls/${second.callId}/end`);
+    receiveCallEvent(end, { callId: first.callId, userId: session.user._id }, session.user._id);
+    // It rings before the server has said whether it still should.
+    await wait(10);
+    await soon(() => expect(store.getState().incomingCall?.callId, what).toBe(rings ? second.callId : undefined));
+    await caller.ask('POST', `/api/calls/${first.callId}/end`);
+    await amina.ask('POST', `/api/calls/${second.callId}/end`);
+  }
 });
 
 it('goes back unasked into the call that it has just left, and into no other that the server names', async () => {

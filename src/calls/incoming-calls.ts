@@ -44,11 +44,19 @@ const waiting = new Map<string, Waiting>();
 function ringNext() {
   const { incomingCall, activeCallId } = state();
   if (incomingCall) return;
+  if (activeCallId && !callsOver.has(activeCallId)) return dismissWaiting();
   for (const [callId, { call, since }] of waiting) {
     waiting.delete(callId);
-    if (activeCallId) dismissCall(callId);
-    else if (!callsOver.has(callId) && clock.now() - since < RINGS_FOR_MS) return void ring(call, since);
+    if (callsOver.has(callId) || clock.now() - since >= RINGS_FOR_MS) continue;
+    void ring(call, since);
+    // Its end may have been told while the line was away.
+    return void dismissWhatIsOver();
   }
+}
+/** Whoever talks, here or in another window, is left in peace. */
+export function dismissWaiting() {
+  for (const callId of waiting.keys()) dismissCall(callId);
+  waiting.clear();
 }
 useCallStore.subscribe((now, before) => {
   // Whatever has ended the first one goes on with that before.
