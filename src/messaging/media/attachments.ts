@@ -260,6 +260,13 @@ export class Attachments {
       // A phone's gallery would keep what was taken back meanwhile.
       const stored = await this.device.messages.getMessage(message.id);
       if (!stored || stored.deletedAt) throw new Error('Its message is gone.');
+      // Another tab was quicker, and may be playing its file.
+      const present = stored.media.find(({ id, url }) => id === item.id && url !== item.url);
+      const here = present && (await this.localCopy(present, this.isOwn(message)));
+      if (here) {
+        this.learnOfFile(item, here);
+        return here;
+      }
       const receiverFilename = FilenameGenerationService.generateReceiverFilename(item);
       const url = await saveDecryptedFileForReceiver(plain, receiverFilename, item);
       // The sender's local paths are gone: this file was downloaded anew.
