@@ -92,12 +92,15 @@ test('a window goes on with what is being written when the thread ends that all 
     await second.goto(world.address);
     await open(mara.page, 'Jonas');
     for (const tab of [jonas.page, second]) await open(tab, 'Mara');
-    await write(second, 'We start at nine', 'word 1');
+    await attach(second, 'Select Photos & Videos', [await makePhoto(second, 6)]);
+    await write(second, 'The hut', 'We start at nine', 'word 1');
     await expect.poll(() => read(mara.page, 'word')).toEqual(['word 1']);
     await second.getByRole('article', { name: /at nine/ }).click({ button: 'right' });
     await second.getByRole('menuitem', { name: 'Reply', exact: true }).click();
     await attach(second, 'Select Photos & Videos', [await makePhoto(second, 7)]);
     await second.getByPlaceholder('Message Mara').fill('Is it far?');
+    await attach(jonas.page, 'Select Photos & Videos', [await makePhoto(jonas.page, 8)]);
+    await jonas.page.getByPlaceholder('Message Mara').fill('The way up');
 
     const devtools = await world.browser.newBrowserCDPSession();
     const { targetInfos } = await devtools.send('Target.getTargets');
@@ -109,11 +112,15 @@ test('a window goes on with what is being written when the thread ends that all 
     await write(mara.page, 'word 2');
     for (const tab of [jonas.page, second]) await expect.poll(() => read(tab, 'word')).toEqual(['word 1', 'word 2']);
     expect(await second.getByPlaceholder('Message Mara').inputValue()).toBe('Is it far?');
-    await second.getByPlaceholder('Message Mara').press('Enter');
+    // By then whichever came back first would have tidied up.
+    await second.waitForTimeout(5000);
+    for (const tab of [second, jonas.page]) await tab.getByPlaceholder('Message Mara').press('Enter');
     for (const { page } of [mara, jonas]) {
-      const sent = page.getByRole('article', { name: /Is it far/ });
-      await sent.getByRole('button', { name: /photo/i }).waitFor();
-      await sent.getByText('We start at nine').waitFor();
+      const sent = (words: RegExp) => page.getByRole('article', { name: words });
+      for (const words of [/Is it far/, /The way up/]) await sent(words).getByRole('button', { name: /photo/i }).waitFor();
+      await sent(/Is it far/)
+        .getByText('We start at nine')
+        .waitFor();
     }
   } finally {
     await world.close();
