@@ -97,12 +97,13 @@ test.concurrent.for([
       const box = (await target.boundingBox()) ?? expect.fail('There is nothing to press.');
       const at = [box.x + box.width / 2, box.y + box.height / 2] as const;
       const once = () => (by === 'finger' ? page.touchscreen.tap(...at) : page.mouse.click(...at));
-      const presses = [once()];
+      let last = once();
       for (const pause of pauses) {
         await wait(pause);
-        presses.push(once());
+        // Nobody presses again before they have let go, however busy the machine is.
+        last = last.then(once);
       }
-      await Promise.all(presses);
+      await last;
     };
     const wrong: unknown[] = [];
     for (const [index, [screen, ...way]] of OPENINGS.entries()) {
