@@ -249,7 +249,7 @@ export class Incoming {
 
   /** A whole history has come, out of a backup or from another device. */
   historyCame = async () => {
-    await this.missing.historyCame();
+    await this.missing.forgetArrived();
     await this.applyEarly();
   };
 

@@ -109,7 +109,8 @@ function refuse(text: string): 'done' {
 }
 
 /** For everyone by the author, for oneself on another device of one's own. Nobody else's deletion changes anything here. */
-async function remove({ messageIds, isDeletedForAll, senderId, conversationId, clearedUntil }: Update, device: OwnDevice) {
+async function remove(update: Update, device: OwnDevice, { missing }: IncomingOpener) {
+  const { messageIds, isDeletedForAll, senderId, conversationId, clearedUntil } = update;
   const { messages, userId } = device;
   const ids = Array.isArray(messageIds) ? messageIds.filter(isId) : [];
   if (isDeletedForAll !== true) {
@@ -120,7 +121,10 @@ async function remove({ messageIds, isDeletedForAll, senderId, conversationId, c
   }
   const stored = await messages.getMessagesByIds(ids, conversationId);
   const unknown = ids.filter((id) => !stored.some((message) => message.id === id));
-  if (unknown.length && typeof senderId === 'string') await messages.rememberTakenBack(unknown, senderId);
+  if (unknown.length && typeof senderId === 'string') {
+    await messages.rememberTakenBack(unknown, senderId);
+    await missing.forgetArrived();
+  }
   const own = stored.filter((message) => message.senderId === senderId && !message.deletedAt).map(({ id }) => id);
   for (const row of await messages.softDeleteMessages(own, true))
     show(device, own.includes(row.id) ? { ...row, media: [], links: [] } : row);

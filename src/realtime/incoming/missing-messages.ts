@@ -215,8 +215,8 @@ export class MissingMessages {
 
   get = (id: string) => this.store.get(id);
 
-  /** A whole history has come, out of a backup or from another device, and what was missing may be in it. */
-  historyCame = () => this.store.forgetArrived().catch((failure) => log.warn('[E2E] What is here now still counts as missing:', failure));
+  /** What was missing may be here, as when a whole history has come, or be deleted: nobody waits for it any more. */
+  forgetArrived = () => this.store.forgetArrived().catch((failure) => log.warn('[E2E] What is here now still counts as missing:', failure));
 
   /** A device of the author, or another one of the reader, has nothing to give under this id. */
   async refused({ id, senderId, senderDeviceId }: Envelope) {
