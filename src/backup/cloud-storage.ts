@@ -75,7 +75,7 @@ const NAMES = { icloud: 'iCloud', 'google-drive': 'Google Drive', server: 'Mivra
 export const getCloudProviderDisplayName = () => NAMES[cloud.provider];
 export const getCloudProviderName = getCloudProviderDisplayName;
 
-const isMissing = (failure: unknown) => /not found|NOT_FOUND/.test(reasonOf(failure));
+export const isMissing = (failure: unknown) => /not found|NOT_FOUND/.test(reasonOf(failure));
 
 const orFalse = (complaint: string, answer: Promise<boolean>) =>
   answer.catch((failure) => {

@@ -16,10 +16,10 @@ import { temporaryFiles } from '@/platform/disk/files';
 import { deleteKeyFromKeychain, storePassphraseDerivedKey } from '../backup-encryption';
 import { cloudStorage } from '../cloud-storage';
 import { backupMutex } from './backup-mutex';
-import type { BackupListEntry, BackupProgress } from './backup-progress';
+import type { BackupProgress } from './backup-progress';
 import { backupService } from './backup-service';
 import { isHistoryOwed, oweHistory } from './owed-history';
-import { isNeeded, WholeHistory } from './whole-history';
+import { settleAfter, WholeHistory } from './whole-history';
 
 const { db, powerSync } = getPowerSyncInstance();
 const messages = new MessageRepository(db, powerSync);
@@ -284,9 +284,6 @@ test('the newest backup of every device comes back, whoever else uses the drive'
   };
   await backUp('ada', 'phone', { first: 'years ago', regretted: 'a silly joke' }, 'the phone’s own');
   await backUp('ada', 'phone', { first: 'years ago', second: 'last year', regretted: 'a silly joke' }, 'the phone’s own');
-  // Whoever has chosen the earlier one by hand still lacks what came after it.
-  const [last, first] = (await backupService.listBackups('ada')) as [BackupListEntry, BackupListEntry];
-  expect([isNeeded(first, [last]), isNeeded(last, [first])]).toEqual([false, true]);
   await backUp('ada', 'tablet', { third: 'today', regretted: 'a silly joke' });
   await messages.hardDeleteMessages(['regretted']);
   await backupService.backup('ada', { passphrase: PASSPHRASE });
@@ -310,6 +307,19 @@ test('the newest backup of every device comes back, whoever else uses the drive'
   expect(await history.bringBack(running)).toEqual({ outcome: 'settled', isEmpty: false });
   expect([await texts(), await isHistoryOwed('ada')]).toEqual([{ first: 'years ago', second: 'last year', third: 'today' }, false]);
   expect(reports.filter(({ status }) => status === 'completed')).toEqual([reports.at(-1)]);
+});
+
+test('a history counts as whole only when the drive has nothing more, and says so', async () => {
+  for (const { path } of await backupService.listBackups()) await cloudStorage().remove(path);
+  const { path: first } = await backupService.backup('ada');
+  const { path: last } = await backupService.backup('ada');
+  await oweHistory({ ...initialUserData, _id: 'ada' });
+  await settleAfter(first, 'ada');
+  expect(await isHistoryOwed('ada')).toBe(true);
+  vi.spyOn(cloudStorage(), 'stat').mockRejectedValueOnce(new Error('no answer'));
+  await expect(new WholeHistory('ada').newest()).rejects.toThrow('no answer');
+  await settleAfter(last, 'ada');
+  expect(await isHistoryOwed('ada')).toBe(false);
 });
 
 test('a backup that a device makes while it lacks its history doesn’t hide those from before', async () => {

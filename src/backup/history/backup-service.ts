@@ -10,7 +10,7 @@ import { archives } from '@/platform/sealed/archive';
 import { BACKUP_CONSTANTS } from '../backup-constants';
 import { encryptFile, getEncryptionKeyForBackup, openWithAny } from '../backup-encryption';
 import { BackupError } from '../backup-error';
-import { cloudStorage, ensureCloudAuth } from '../cloud-storage';
+import { cloudStorage, ensureCloudAuth, isMissing } from '../cloud-storage';
 import { nameMark } from '../name-mark';
 import { backupLogger } from './backup-logger';
 import {
@@ -238,8 +238,11 @@ export class PowerSyncBackupService {
     });
   }
 
-  /** The newest comes first. Of somebody else's those are left out that say so. */
-  async listBackups(userId?: string): Promise<BackupListEntry[]> {
+  /**
+   * The newest comes first. Of somebody else's those are left out that say so, and any of which the drive says nothing just now, unless the
+   * list has to be whole.
+   */
+  async listBackups(userId?: string, isWhole = false): Promise<BackupListEntry[]> {
     try {
       await ensureCloudAuth();
       const folder = cloudFolder();
@@ -251,14 +254,14 @@ export class PowerSyncBackupService {
       const names = (await cloudStorage().list(folder)).filter(
         (name) => name.startsWith(BACKUP_ARCHIVE_PREFIX) && name.endsWith('.zip') && isTheirs(name),
       );
-      const entries = await Promise.all(names.map((name) => this.describe(name, joinCloudPath(folder, name))));
+      const entries = await Promise.all(names.map((name) => this.describe(name, joinCloudPath(folder, name), isWhole)));
       return entries.flatMap((entry) => entry ?? []).sort((a, b) => b.createdAt.getTime() - a.createdAt.getTime());
     } catch (failure) {
       throw wrapError(failure, 'listBackups');
     }
   }
 
-  private async describe(name: string, path: string): Promise<BackupListEntry | undefined> {
+  private async describe(name: string, path: string, isWhole: boolean): Promise<BackupListEntry | undefined> {
     try {
       const { size, createdMs } = await cloudStorage().stat(path);
       // Of an upload that ended with the app some drives keep the name.
@@ -267,6 +270,7 @@ export class PowerSyncBackupService {
       return { name, path, size: size ?? 0, createdAt: new Date(time ? Number(time) : (createdMs ?? clock.now())), device };
     } catch (failure) {
       backupLogger.warn('Failed to stat backup file', { filename: name, error: String(failure) });
+      if (isWhole && !isMissing(failure)) throw failure;
       return undefined;
     }
   }

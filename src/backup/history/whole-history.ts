@@ -2,7 +2,7 @@ import { log } from '@/platform/basics/log';
 import { BackupError } from '../backup-error';
 import type { BackupListEntry, BackupProgress } from './backup-progress';
 import { loadBackupService } from './load-backup-service';
-import { settleHistory } from './owed-history';
+import { owedHistory, settleHistory } from './owed-history';
 
 type Running = { signal: AbortSignal; onProgress: (progress: BackupProgress) => void };
 
@@ -20,8 +20,16 @@ type Locked = { backup: BackupListEntry; note: string };
  * Whether a backup may hold what those that came back lack: the newest of every device. Earlier versions didn't name the device: there, a
  * backup that is larger than all after it may be another one's.
  */
-export const isNeeded = ({ device, size, createdAt }: BackupListEntry, restored: BackupListEntry[]) =>
+const isNeeded = ({ device, size, createdAt }: BackupListEntry, restored: BackupListEntry[]) =>
   !restored.some((other) => other.device === device && other.createdAt >= createdAt && (device !== undefined || other.size >= size));
+
+/** After somebody has restored one by hand: whoever has several devices may lack what another one has backed up. */
+export async function settleAfter(path: string, userId: string) {
+  if (!(await owedHistory(userId))) return;
+  const all = await (await loadBackupService()).listBackups(userId, true);
+  const restored = all.filter((backup) => backup.path === path);
+  if (!all.some((backup) => !restored.includes(backup) && isNeeded(backup, restored))) await settleHistory(userId);
+}
 
 /** Brings back what the person's devices have backed up. A device that has come late has only the newest part of it, and may have the newest backup. */
 export class WholeHistory {
@@ -37,7 +45,7 @@ export class WholeHistory {
 
   /** Asked once: some drives take long for each answer. */
   private async list() {
-    this.listed ??= await (await loadBackupService()).listBackups(this.userId);
+    this.listed ??= await (await loadBackupService()).listBackups(this.userId, true);
     return this.listed;
   }
 

@@ -5,8 +5,7 @@ import { momentText, sizeText } from '@/backup/backup-texts';
 import type { BackupListEntry, BackupProgress } from '@/backup/history/backup-progress';
 import { loadBackupService } from '@/backup/history/load-backup-service';
 import { exportBackup, importBackup } from '@/backup/history/local-backup';
-import { settleHistory } from '@/backup/history/owed-history';
-import { isNeeded } from '@/backup/history/whole-history';
+import { settleAfter } from '@/backup/history/whole-history';
 import { KeyRecoveryService } from '@/backup/keys/key-recovery-service';
 import { setUpPassphrase } from '@/backup/keys/passphrase-setup';
 import { useUser } from '@/chat/store/chat-store';
@@ -99,9 +98,7 @@ export function useStorageData() {
     try {
       const onProgress = (report: BackupProgress) => report.status !== 'failed' && run.onProgress(report);
       await (await loadBackupService()).restore(path, userId, { passphrase, ...run, onProgress });
-      // Whoever has several devices may lack what another one has backed up.
-      const restored = listed.current.filter((backup) => backup.path === path);
-      if (!listed.current.some((backup) => !restored.includes(backup) && isNeeded(backup, restored))) await settleHistory(userId);
+      settleAfter(path, userId).catch((failure) => log.warn('[StorageDataScreen] Whether that was all is asked again later:', failure));
     } catch (failure) {
       log.error('[StorageDataScreen] Restore failed:', failure);
       if (running.current?.signal !== run.signal) return;
