@@ -222,6 +222,25 @@ test('the text of a message that is deleted on another device doesn’t come bac
   await everywhere(id, { content: null }, chats.direct, [mara]);
 });
 
+test('what the person deletes for themselves stays away, also when it comes in once more at that moment', async () => {
+  const id = await written('for nobody else');
+  const envelope = { ...find(mara, id) };
+  const { circleOf } = mara.device;
+  let answer = () => {};
+  const isDeleted = new Promise<void>((done) => {
+    answer = done;
+  });
+  vi.spyOn(mara.device, 'circleOf').mockImplementationOnce(async (chat) => {
+    await Promise.race([isDeleted, wait(500)]);
+    return circleOf(chat);
+  });
+  const again = mara.on(() => mara.listener.incoming.receive([envelope], chats.direct, mara.device.shown.showArrivals));
+  await mara.on(() => mara.service.deleteMessage(id, false));
+  answer();
+  await again;
+  await soon(() => expect(find(mara, id)).toBeUndefined());
+});
+
 test('what cannot be is refused before anything changes', async () => {
   const id = await written('mine');
   const push = vi.spyOn(Topic.prototype, 'push');

@@ -59,7 +59,10 @@ export class Changes {
     const { change, conversationId } = waiting;
     if (change.action === 'delete' && !change.isDeletedForAll) {
       await this.device.messages.hardDeleteMessages(change.messageIds);
-      hideMessages(this.device, conversationId, change.messageIds);
+      const hide = async () => hideMessages(this.device, conversationId, change.messageIds);
+      await hide();
+      // With a new connection the server may hand it over once more: then it has been shown again in the meantime.
+      void this.device.inOrder(conversationId, hide);
     }
     if (isPin(change)) await this.pinAgain(waiting, change, isFirst);
     await this.waiting.drop(waiting);
