@@ -60,6 +60,7 @@ test.each(['direct', 'group'])('what was corrected and pinned in a %s chat since
   ];
   for (const device of [phone, jonas]) await soon(async () => expect(await state(device)).toEqual(now));
   expect(JSON.stringify(push.mock.calls)).not.toContain('first');
+  const ownCopy = push.mock.calls.flatMap(([, payload]) => (payload as { own_copy?: string } | undefined)?.own_copy ?? [])[0];
   push.mockRestore();
   await phone.close();
 
@@ -71,6 +72,11 @@ test.each(['direct', 'group'])('what was corrected and pinned in a %s chat since
   next.on(() => events.emit('databaseReinitialized', { keepsSessions: true }));
   await soon(async () => expect(await state(next)).toEqual(now));
   expect(await next.db.$count(earlyChanges, eq(earlyChanges.conversationId, chat))).toBe(0);
+  // The server can't put it in the place of another message.
+  const moved = { action: 'edit', messageId: important, senderId: next.userId, senderDeviceId: phone.deviceId, encryptionVersion: 1 };
+  await next.on(() => next.listener.incoming.update({ ...moved, recipients: [], editedAt: new Date().toISOString(), ownCopy }, chat));
+  expect(ownCopy).toBeDefined();
+  expect(await state(next)).toEqual(now);
   closing();
   await next.close();
 });
