@@ -2,9 +2,11 @@ import { Socket } from 'phoenix';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createChatStore } from '@/chat/store/chat-store';
 import { E2EError } from '@/crypto/e2e-error';
+import { KeyHolders } from '@/crypto/groups/key-holders';
 import type { Keep } from '@/crypto/sessions/open-together';
 import { OwnDevice } from '@/device/own-device';
 import type { Topic } from '@/line/topic-registry';
+import { idsFrom } from '@/platform/basics/ids';
 import { openDatabase } from '../../../test/open-database';
 import { DeviceListener } from '../device-listener';
 
@@ -129,4 +131,39 @@ test('keys follow the members, in the epoch that the server answers', async () =
   await hear('group_membership_changed', { ...change, participantUserId: ME, action: 'removed' });
   expect(handleLeftGroup).toHaveBeenCalledWith(GROUP);
   expect(await waiting()).toEqual([]);
+});
+
+test('who may read what another device has written is told by that one alone, once the person has agreed to it', async () => {
+  const learn = vi.fn(async () => {});
+  device = Object.assign(device, {
+    groups: { ...groups, keyHolders: { learn } },
+    circleOf: async () => ({ isGroup: true, friendIds: [] }),
+  });
+  vi.spyOn(device.encryption.trusted, 'of').mockResolvedValue((identity) => identity === 'hers');
+  const key = { conversationId: GROUP, senderDeviceId: LAPTOP, holders: [[0, null, [ANN]]] };
+  const received = vi.spyOn(groups.receiver, 'processReceivedDistribution');
+  for (const from of [
+    { senderUserId: ANN, identity: 'hers' },
+    { senderUserId: ME, identity: 'a stranger’s' },
+  ]) {
+    received.mockResolvedValueOnce({ ...key, ...from });
+    await hear('sender_key_received', { targetDeviceId: PHONE });
+  }
+  expect(learn).not.toHaveBeenCalled();
+  received.mockResolvedValueOnce({ ...key, senderUserId: ME, identity: 'hers' } as never);
+  await hear('sender_key_received', { targetDeviceId: PHONE });
+  expect(learn).toHaveBeenCalledWith(GROUP, LAPTOP, key.holders);
+});
+
+test('of a device that doesn’t tell who has its key nobody gets what it wrote before they came back', async () => {
+  const keyHolders = new KeyHolders(opened.db, PHONE);
+  const writtenAt = Date.now() + 60_000;
+  const message = { id: idsFrom(writtenAt), conversationId: GROUP, createdAt: '', senderDeviceId: LAPTOP };
+  await keyHolders.add(GROUP, [ANN]);
+  const joined = (minutes: number) => new Date(writtenAt + minutes * 60_000).toISOString();
+  const place = 'INSERT INTO conversation_participants (id, conversation_id, user_id, joined_at) VALUES (?, ?, ?, ?)';
+  await opened.powerSync.execute(place, [ANN, GROUP, ANN, joined(-5)]);
+  expect(await keyHolders.couldRead(message, ANN)).toBe(true);
+  await opened.powerSync.execute('UPDATE conversation_participants SET joined_at = ?', [joined(5)]);
+  expect(await keyHolders.couldRead(message, ANN)).toBe(false);
 });
