@@ -77,6 +77,17 @@ test('what a friend sends opens in each of three windows, whichever has download
   await second.context().setOffline(false);
 }, 180_000);
 
+test('a small picture that each window has fetched can be drawn in all of them, also later', async () => {
+  await attach(mara, 'Select Photos & Videos', [await makePhoto(mara, 3)]);
+  await send('the bridge');
+  const [, ...left] = windows;
+  for (const page of left) await pictures(page, 'the bridge').toBe(1);
+  for (const page of left) {
+    const drawn = message(page, 'the bridge').locator('img');
+    expect(await drawn.evaluate((image) => fetch((image as HTMLImageElement).src).then(({ ok }) => ok))).toBe(true);
+  }
+}, 60_000);
+
 test('a photo whose small picture failed once shows it when its chat is opened again', async () => {
   const [, page] = windows;
   // What one window has, all have.

@@ -3,6 +3,7 @@ import { events } from '@/platform/basics/events';
 import { newId } from '@/platform/basics/ids';
 import { NotNow } from '@/platform/basics/not-now';
 import { fileSystem } from '@/platform/disk/file-system';
+import { exclusively } from '@/platform/tabs/exclusively';
 import { downloadFile } from '@/platform/transfer/download';
 import { isForNow, type previewOf } from './attachment-address';
 import { removeThumbnail } from './pdf-thumbnail';
@@ -22,6 +23,10 @@ const refuseLarge = (bytes: number) => {
   if (bytes > LARGEST_PREVIEW) throw new Error('This preview is too large for one.');
 };
 
+/** All tabs fetch it at the same moment. A browser can't draw a picture any more whose file was replaced: the first one stays. */
+const keepFirst = async (path: string, target: string) =>
+  (await fileSystem.sizeOf(target)) === undefined ? fileSystem.move(path, target) : fileSystem.remove(path);
+
 /** Downloads and opens the small picture that was sent along. */
 export async function fetchPreview(mediaId: string, preview: NonNullable<ReturnType<typeof previewOf>>) {
   const encrypted = `${fileSystem.folders.temporary}/enc-preview-${newId()}`;
@@ -30,7 +35,7 @@ export async function fetchPreview(mediaId: string, preview: NonNullable<ReturnT
     if (isForNow(status)) throw new NotNow(`The server can't hand over a preview for now: ${status}`);
     if (status !== 200) throw new Error(`Encrypted thumbnail download failed (${status})`);
     const plain = await AttachmentEncryptionService.decryptAttachment(encrypted, { ...preview, fileName: 'preview.jpg' });
-    await fileSystem.move(plain, previewPath(mediaId));
+    await exclusively(`preview ${mediaId}`, () => keepFirst(plain, previewPath(mediaId)));
   } finally {
     await AttachmentEncryptionService.cleanupFile(encrypted);
   }
