@@ -7,6 +7,7 @@ import { settings } from '@/platform/basics/settings';
 import { secrets } from '@/platform/storage/secrets';
 import { type RunningServer, startServer } from '../../../server/start';
 import { type EncryptedDevice, encryptedDevice } from '../../../test/encrypted-device';
+import { SignalSenderKeyStore } from '../groups/sender-key-store';
 import { registerKeys } from '../keys/register-keys';
 import { normalizeDeviceId } from './device-address';
 import { type EncryptedMessage, EncryptionService, type RecipientCiphertext } from './encryption-service';
@@ -168,6 +169,12 @@ test('of somebody verified with one device each new identity is asked about, and
 test('devices that the server keeps to itself while numbers are compared are asked about once it names them again', async () => {
   const readers = async (text: string) => (await phone.write(text, friend.userId)).recipients.map(({ deviceId }) => deviceId);
   expect(await readers('1')).toEqual(['friend', 'tablet', 'browser']);
+  const groupKeys = new SignalSenderKeyStore(phone.db);
+  for (const { userId: senderUserId, deviceId: senderDeviceId } of [friend, tablet]) {
+    const { fingerprint: identity } = (await phone.service.getTrustState(senderUserId, normalizeDeviceId(senderDeviceId))) ?? {};
+    const key = { senderKeyId: 1, chainKey: '', publicSigningKey: '', iteration: 0, identity };
+    await groupKeys.storeSenderKey({ conversationId: 'group', senderUserId, senderDeviceId }, key);
+  }
   const { send } = apiClient;
   const hiding = vi.spyOn(apiClient, 'send').mockImplementation(async (request) => {
     const answer = await send(request);
@@ -177,6 +184,7 @@ test('devices that the server keeps to itself while numbers are compared are ask
   });
   await verify(phone, friend);
   expect(await readers('2')).toEqual(['friend']);
+  expect(await groupKeys.getSenderDeviceIdsForUser('group', friend.userId)).toEqual(['friend']);
   hiding.mockRestore();
   phone.service.forgetDevices(friend.userId);
   await expect(readers('3')).rejects.toMatchObject({ reason: 'not-agreed', userId: friend.userId });

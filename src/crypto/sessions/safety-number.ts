@@ -1,6 +1,6 @@
-import { and, eq } from 'drizzle-orm';
+import { and, eq, sql } from 'drizzle-orm';
 import type { Database, Queries } from '@/data/database';
-import { signalDeviceKeys as deviceKeys } from '@/data/schema/keys';
+import { signalDeviceKeys as deviceKeys, signalSenderKeys as senderKeys } from '@/data/schema/keys';
 import { log } from '@/platform/basics/log';
 import { fromBase64, toBase64 } from '@/platform/crypto/base64';
 import type { Bytes } from '@/platform/crypto/crypto.types';
@@ -115,6 +115,9 @@ export class SafetyNumberService {
       if (covered.has(device.fingerprint)) continue;
       await store.forget(device);
       await sessions.deleteSession(device);
+      // Nor does it speak on in groups before it has shown itself.
+      const isTheirs = sql`${senderKeys.senderKeyState} ->> '$.identity' = ${device.fingerprint}`;
+      await tx.delete(senderKeys).where(and(eq(senderKeys.senderUserId, device.userId), isTheirs));
     }
   }
 
