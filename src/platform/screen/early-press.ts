@@ -3,15 +3,19 @@ import type { ViewProps } from 'react-native';
 /** So long nobody can have read what has just come up: a press was meant for what was there before. */
 const UNREAD_MS = 400;
 let readAt = 0;
+let newest = {};
 
 /**
  * Something has come up above the screen. For its first moment no finger and no mouse presses anything. Keys and screen readers do.
  * Gives what is to be called when it goes.
  */
-export function cameUp() {
+export function cameUp(_kind?: 'menu' | 'sheet') {
+  const own = {};
+  newest = own;
   readAt = Date.now() + UNREAD_MS;
   return () => {
-    readAt = 0;
+    // What slides out may have made room for a question that nobody has read yet.
+    if (newest === own) readAt = 0;
   };
 }
 
