@@ -363,3 +363,22 @@ it('an answer quotes what was written, and who wrote it, whatever it says itself
   for (const row of await messagesRepo.softDeleteMessages([message('quotes', 1).id], true)) showChange({ store }, row, row);
   await expect.element(quote(2), { timeout: 2000 }).toHaveTextContent(/Mara Lind.*Message deleted/);
 });
+
+it('in a message of several languages the full stop of each line stands at its end', async () => {
+  await conversation('lines', 0);
+  const [hebrew, english] = ['שלום.', 'Yes, this is right.'] as const;
+  await messagesRepo.upsertMany([{ ...message('lines', 1), content: `${hebrew}\n${english}` }]);
+  open('lines');
+  const text = page.getByText(english);
+  await expect.element(text).toBeVisible();
+  /** of one sign, from the left */
+  const placeOf = (at: number) => {
+    const sign = document.createRange();
+    sign.setStart(text.element().firstChild as Text, at);
+    sign.setEnd(text.element().firstChild as Text, at + 1);
+    return sign.getBoundingClientRect().left;
+  };
+  const end = hebrew.length + 1 + english.length;
+  expect(placeOf(end - 1)).toBeGreaterThan(placeOf(end - 2));
+  expect(placeOf(hebrew.length - 1)).toBeLessThan(placeOf(0));
+});

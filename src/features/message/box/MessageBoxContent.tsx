@@ -5,6 +5,7 @@ import { widthInWindow } from '@/features/media/media-layout';
 import { MessageMarkdown } from '@/ui/components/texts/MessageMarkdown';
 import { RTEParser } from '@/ui/components/texts/RTEParser';
 import { QueltText, useTheme } from '@/ui/design';
+import { LINE_BY_LINE } from '@/ui/design/typography/line-ends';
 import { useMessageBoxContext } from './message-box-context';
 import { roomForFoot } from './message-foot';
 import { noticeOf } from './message-sentence';
@@ -34,7 +35,7 @@ export function MessageBoxContent({ children }: { children?: ReactNode }) {
   return (
     <Frame>
       {children}
-      <QueltText BodyRegular>
+      <QueltText BodyRegular style={LINE_BY_LINE}>
         {notice ? (
           <QueltText color={quiet} style={styles.notice}>
             {notice}
