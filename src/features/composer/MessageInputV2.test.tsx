@@ -136,6 +136,10 @@ test('nothing but blanks is not sent; a draft waits for its writer', async () =>
   await expect.element(field).not.toBeInTheDocument();
   await page.getByRole('button', { name: 'Come back' }).click();
   await expect.element(field).toHaveValue('half a thought');
+  // They go on where they have stopped.
+  (field.element() as HTMLElement).focus();
+  await userEvent.keyboard(' and more');
+  await expect.element(field).toHaveValue('half a thought and more');
 });
 
 test('Shift and Enter make a line, Enter takes what an input method offers, and the field grows until it scrolls', async () => {

@@ -29,6 +29,14 @@ export function GrowingTextInput(props: GrowingTextInputProps) {
   useLayoutEffect(() => {
     if (isColoured) follow();
   });
+  // A browser puts the cursor before the words that a field begins with. Whoever comes back to half a text goes on at its end.
+  useLayoutEffect(() => {
+    const field = (words.current as unknown as HTMLElement | null)?.nextElementSibling as HTMLTextAreaElement | null | undefined;
+    if (!field) return;
+    const { value } = field;
+    field.value = '';
+    field.value = value;
+  }, []);
   return (
     <View>
       {value ? (
