@@ -1,4 +1,4 @@
-import { addressOfPicked } from '../outside/picked-files.web';
+import { addressOfPicked, forgetOldPicks } from '../outside/picked-files.web';
 import { takeWithCamera } from './camera.web';
 import type { PickedAsset, Pickers } from './pickers.types';
 
@@ -6,6 +6,7 @@ const ACCEPTED = { photo: 'image/*', video: 'video/*' };
 
 /** The browser's own dialog. It says nothing on some systems when it is left, so whoever waits for it holds nothing up. */
 function choose(settings: { accept?: string; multiple: boolean; capture?: string }): Promise<File[]> {
+  forgetOldPicks();
   const input = Object.assign(document.createElement('input'), { type: 'file', ...settings });
   input.hidden = true;
   document.body.append(input);

@@ -5,12 +5,16 @@ const picked = new Map<string, File>();
 export function addressOfPicked(file: File): string {
   const address = URL.createObjectURL(file);
   picked.set(address, file);
+  return address;
+}
+
+/** Before others are chosen: of those that were chosen at once all are needed, however many they are. */
+export function forgetOldPicks() {
   for (const oldest of picked.keys()) {
     if (picked.size <= MOST) break;
     picked.delete(oldest);
     URL.revokeObjectURL(oldest);
   }
-  return address;
 }
 
 export const pickedFile = (address: string) => picked.get(address);
