@@ -23,7 +23,7 @@ import { decryptFromNewIdentity, decryptOrStartAfresh } from './decrypt-again';
 import { type Device, normalizeDeviceId } from './device-address';
 import { encryptForDevices, encryptIfAllKnown, encryptOnNewSession, type Text } from './encrypt-for-devices';
 import type { Keep } from './open-together';
-import { type DeviceNumber, type SafetyNumber, SafetyNumberService } from './safety-number';
+import type { DeviceNumber, SafetyNumber } from './safety-number';
 import { SessionBuilderService } from './session-builder';
 import { changeSessions, isProtocolFailure } from './session-changes';
 import { Withheld } from './withheld';
@@ -69,7 +69,6 @@ const OWN_TEXTS = new TextEncoder().encode('MivraOwnTexts');
 export class EncryptionService {
   private readonly sessions: SessionBuilderService;
   private readonly identities: SignalIdentityKeyStore;
-  private readonly safetyNumbers: SafetyNumberService;
   readonly trusted: TrustedIdentities;
   private hasOwnKeys = false;
 
@@ -80,7 +79,6 @@ export class EncryptionService {
   ) {
     this.sessions = new SessionBuilderService(db);
     this.identities = new SignalIdentityKeyStore(db);
-    this.safetyNumbers = new SafetyNumberService(db, currentUserId);
     this.trusted = new TrustedIdentities(this.identities, currentUserId);
   }
 
@@ -366,13 +364,16 @@ export class EncryptionService {
       log.error('[E2E] Whom the person trusts is known only until they sign out:', failure),
     );
 
+  /** Few people compare numbers, and all wait for what is loaded before their chats. */
+  private safetyNumbers = async () => new (await import('./safety-number')).SafetyNumberService(this.db, this.currentUserId);
+
   /** Asks the server who has which devices now, and takes note of identities that have changed. */
   async getSafetyNumber(userId: string): Promise<SafetyNumber | undefined> {
     this.forgetDevices(userId);
     const devices = await this.devicesBetween(userId);
-    for (const device of devices)
-      if (await this.safetyNumbers.isOutdated(device)) await this.sessions.rebuildSession(device.userId, device.deviceId);
-    return this.safetyNumbers.getSafetyNumber(userId, devices);
+    const numbers = await this.safetyNumbers();
+    for (const device of devices) if (await numbers.isOutdated(device)) await this.sessions.rebuildSession(device.userId, device.deviceId);
+    return numbers.getSafetyNumber(userId, devices);
   }
 
   /**
@@ -381,7 +382,7 @@ export class EncryptionService {
    */
   async setUserVerified(userId: string, shown: SafetyNumber, verified: boolean): Promise<boolean> {
     if (verified) await this.identities.vouchForItself(this.currentUserId, normalizeDeviceId(this.currentDeviceId));
-    const isMarked = await this.safetyNumbers.setVerified(userId, shown, await this.devicesBetween(userId), verified);
+    const isMarked = await (await this.safetyNumbers()).setVerified(userId, shown, await this.devicesBetween(userId), verified);
     await this.keepTrust();
     return isMarked;
   }
@@ -389,7 +390,7 @@ export class EncryptionService {
   /** For another device of the person, as the server names it now. */
   async getDeviceNumber(deviceId: string): Promise<DeviceNumber | undefined> {
     await this.sessions.rebuildSession(this.currentUserId, deviceId);
-    return this.safetyNumbers.getDeviceNumber({ userId: this.currentUserId, deviceId });
+    return (await this.safetyNumbers()).getDeviceNumber({ userId: this.currentUserId, deviceId });
   }
 
   /** All that a message to the person is encrypted for. */
@@ -415,7 +416,8 @@ export class EncryptionService {
   signedInSince = (userId: string, deviceId: string) => new DeviceLists(this.db).since(userId, normalizeDeviceId(deviceId));
 
   getTrustState = (userId: string, deviceId: string) => this.identities.getTrustState(userId, deviceId);
-  getRemoteIdentityKey = (userId: string, deviceId: string) => this.safetyNumbers.getRemoteIdentityKeyForDevice(userId, deviceId);
+  getRemoteIdentityKey = async (userId: string, deviceId: string) =>
+    (await this.safetyNumbers()).getRemoteIdentityKeyForDevice(userId, deviceId);
   /** @public */
   preEstablishSessions = (userId: string) => this.sessions.ensureSessionsWithUser(userId);
   clearAll = () => this.sessions.clearAllSessionCaches();

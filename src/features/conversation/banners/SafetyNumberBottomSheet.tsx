@@ -8,7 +8,11 @@ import { later } from '@/ui/components/waiting/later';
 import { QueltText, SPACING_12, SPACING_16, SPACING_24, useTheme } from '@/ui/design';
 import { CENTRED } from '@/ui/design/typography/line-ends';
 
-const SafetyNumberComparison = later(() => import('./SafetyNumberComparison').then((loaded) => loaded.SafetyNumberComparison));
+const SafetyNumberComparison = later(async () => {
+  // What it calls is there without a line, too.
+  await import('@/crypto/sessions/safety-number');
+  return (await import('./SafetyNumberComparison')).SafetyNumberComparison;
+});
 
 type Props = { visible: boolean; onClose: () => void; conversation: ChatConversation };
 
