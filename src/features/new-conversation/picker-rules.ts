@@ -2,6 +2,7 @@ import type { ChatConversation, ChatParticipant } from '@/chat/chat-message';
 import { isListed } from '@/chat/is-listed';
 import { getParticipantDisplayName } from '@/chat/people-names';
 import type { ChatStoreApi } from '@/chat/store/chat-store';
+import { fullName } from '@/data/people/full-name';
 import { foldText } from '@/data/search/folding';
 import type { SelectableUser } from './selectable-user';
 
@@ -37,7 +38,8 @@ export const membersOf = (conversation: ChatConversation | null | undefined) =>
   new Set((conversation?.participants ?? []).filter(isMember).map(({ userId }) => userId));
 
 /** Whether somebody who is in the conversation already has such a name. */
-export const isMemberNamed = (conversation: ChatConversation | null | undefined, query: string) =>
-  (conversation?.participants ?? []).some(
-    (one) => isMember(one) && foldText(`${getParticipantDisplayName(one)} ${one.userAlias ?? ''}`).includes(foldText(query)),
-  );
+export function isMemberNamed(conversation: ChatConversation | null | undefined, query: string) {
+  const sought = foldText(query);
+  const namesOf = (one: ChatParticipant) => [getParticipantDisplayName(one), one.userAlias ?? '', fullName(one.contact ?? {})];
+  return (conversation?.participants ?? []).some((one) => isMember(one) && namesOf(one).some((name) => foldText(name).includes(sought)));
+}

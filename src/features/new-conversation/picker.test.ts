@@ -62,11 +62,11 @@ it('whoever has a chat with the person isn’t offered for a new one, unless it 
   expect([...membersOf(chats[2])]).toEqual(['me', 'eve']);
   expect(membersOf(undefined).size).toBe(0);
   const participants = [
-    { userId: 'a', userAlias: 'Jonas', status: 'active' },
+    { userId: 'a', userAlias: 'Jonas', status: 'active', contact: { alias: 'Jo', firstName: 'Jonas', lastName: 'Weber' } },
     { userId: 'b', userAlias: 'Amina', status: 'left' },
   ];
   const sought = (name: string) => isMemberNamed({ participants } as never, name);
-  expect([sought('jon'), sought('Amina'), sought('Eve')]).toEqual([true, false, false]);
+  expect(['jon', 'jonas weber', 'Amina', 'Eve'].map(sought)).toEqual([true, true, false, false]);
 });
 
 it('the address book offers those who aren’t contacts yet, found by name or first number', () => {
