@@ -73,7 +73,7 @@ export function getConversationAvatarURI(conversation: Maybe<Conversation>, curr
 }
 
 /** In Hindi and its neighbours this sign joins two consonants into one letter. */
-const JOINS = '[\\u094d\\u09cd\\u0a4d\\u0acd\\u0b4d\\u0c4d\\u0ccd\\u0d4d]\\u200d?\\p{Lo}';
+const JOINS = '[\\u094d\\u09cd\\u0a4d\\u0acd\\u0b4d\\u0c4d\\u0ccd\\u0d4d\\u0dca\\u1039\\u17d2]\\u200d?\\p{Lo}';
 // A flag takes two signs; an emoji its skin tone and what is joined to it; a letter its accents.
 const SIGN = `(?:\\p{Regional_Indicator}{2}|.(?:${JOINS}|\\p{M}|\\p{Emoji_Modifier}|[\\u{e0020}-\\u{e007f}]|\\u200d\\p{Extended_Pictographic}){0,8})`;
 const FIRST_SIGN = new RegExp(`^${SIGN}`, 'su');

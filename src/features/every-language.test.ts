@@ -125,6 +125,8 @@ const CASES: Case[] = [
 
   ['Hindi', 'क्षमा शर्मा', 'is shortened to', '', 'क्षश'],
   ['Hindi', 'प्रिया', 'is shortened to', '', 'प्रि'],
+  ['Sinhala', 'ප්‍රසන්න', 'is shortened to', '', 'ප්‍ර'],
+  ['Khmer', 'ស្រីមុំ', 'is shortened to', '', 'ស្រី'],
 
   ['German', 'frag @Jürgen', 'mentions', '', ['Jürgen']],
   ['German', 'frag @Jörg', 'mentions', '', []],
