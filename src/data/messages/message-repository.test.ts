@@ -105,6 +105,7 @@ describe('a copy that arrives again', () => {
     await repo.upsertMessage(record('m'));
     await repo.createMessageLink(link(id('m')));
     await repo.updateMessageAfterEdit(id('m'), { content: 'second', isEdited: true, editedAt: at(5) });
+    await repo.updateMessageAfterEdit(id('m'), { content: 'first', isEdited: true, editedAt: at(4) });
     await repo.upsertMessage(record('m', { isEdited: false, editHistory: [] }));
     const history = [{ content: 'm', editedAt: Date.parse(at(5)) }];
     expect(await repo.getMessage(id('m'))).toMatchObject({ content: 'second', isEdited: true, editHistory: history, links: [] });

@@ -239,8 +239,9 @@ async function changeWithin(tx: Queries, id: string, patch: (stored: Message) =>
 }
 
 function reportedEdit(stored: Message, { content, isEdited, editedAt, updatedAt, hands, readers }: Edit): Partial<Message> {
-  if (stored.deletedAt) return {};
   const at = editedAt ? new Date(editedAt).getTime() : clock.now();
+  // The person may have corrected it here at that very moment.
+  if (stored.deletedAt || at <= (stored.editHistory?.at(-1)?.editedAt ?? 0)) return {};
   const metadata = { ...stored.metadata, hands, ...(readers && { readers }) };
   // It may have been made before what has changed here since, such as a pin: no copy without it counts as newer.
   const before = Math.max(...[stored.updatedAt, stored.statusUpdatedAt].map((time) => Date.parse(time ?? '') || 0));
