@@ -296,14 +296,24 @@ it('gives whoever signs in what they hadn’t read, and nothing that they had', 
   const [phone, other] = [await goOnline(server, mara), await goOnline(server, jonas)];
   const [open, opposite] = [phone.open(chat), other.open(chat)];
   await Promise.all([open.joined, opposite.joined]);
-  for (const id of ['read', 'unread']) await open.push('new:local_message', message(id));
+  for (const id of ['read', 'unread', 'unwanted']) await open.push('new:local_message', message(id));
   await opposite.push('read', { message_id: 'read' });
+  await opposite.push('message:update', { action: 'delete', message_ids: ['unwanted', 'read'] });
   await jonas.ask('POST', '/api/auth/logout', {});
   await soon(() => expect(other.socket.isConnected()).toBe(false));
   await open.push('new:local_message', message('meanwhile'));
   // The second sign-in follows a sign-out of which nothing is known here.
   for (const device of ['jonas-phone', 'jonas-phone', 'jonas-laptop']) {
     const back = await goOnline(server, await signIn(server, 'jonas@mivra.example', device));
-    await soon(() => expect(ids(back.sync.got('device_sync_realtime'))).toEqual(['unread', 'meanwhile']));
+    await soon(() => expect(ids(back.sync.got('device_sync_realtime'))).toEqual(['unread', 'unwanted', 'meanwhile']));
+    // It goes again there, and so does a copy out of a backup.
+    const deletion = {
+      action: 'delete',
+      messageIds: ['unwanted', 'read'],
+      isDeletedForAll: false,
+      conversationId: chat,
+      senderId: jonas.id,
+    };
+    await soon(() => expect(back.sync.got('message:update')).toMatchObject([deletion]));
   }
 });

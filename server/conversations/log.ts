@@ -149,9 +149,9 @@ export class ConversationLog {
   }
 
   /**
-   * Whoever signs in may get messages from an old copy. So their device hears which of them are gone, were corrected or pinned, as it would have at the
-   * time. The encrypted text of a correction was never for this device: it asks for that once the message is there. Only its writer left a copy
-   * for themselves.
+   * Whoever signs in may get messages from an old copy. So their device hears which of them are gone, for everyone or for themselves, were corrected
+   * or pinned, as it would have at the time. The encrypted text of a correction was never for this device: it asks for that once the message is there.
+   * Only its writer left a copy for themselves.
    */
   repeatChanges(userId: string, deviceId: string) {
     this.store.run("DELETE FROM conversation_log WHERE kind = 'update' AND only_user_id = ? AND only_device_id = ?", userId, deviceId);
@@ -168,6 +168,16 @@ export class ConversationLog {
       deviceId,
       now(),
       TOLD_AT_ONCE,
+    );
+    // What has deleted itself is among the above.
+    this.store.run(
+      `${into}
+       SELECT 'update', conversation_id, sender_id, sender_device_id, payload, ?1, ?2, ?3 FROM conversation_log
+       WHERE kind = 'update' AND only_user_id = ?1 AND only_device_id IS NULL AND sender_device_id <> ''
+         AND payload ->> 'action' = 'delete' AND NOT payload ->> 'isDeletedForAll' ORDER BY number`,
+      userId,
+      deviceId,
+      now(),
     );
     this.store.run(
       `${into}
