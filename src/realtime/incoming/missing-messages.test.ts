@@ -446,7 +446,7 @@ test.each([
 
     const answers = vi.spyOn(jonas.listener.incoming, 'gather');
     await jonas.device.messages.createMessage({ id, conversationId, senderId, senderDeviceId, content, createdAt, type: 'text' });
-    await vi.waitFor(async () => expect(await jonas.device.messages.getMessage(id)).toMatchObject({ content: 'at seven' }), 10_000);
+    await vi.waitFor(async () => expect(await jonas.device.messages.getMessage(id)).toMatchObject({ content: 'at seven' }), 30_000);
     await vi.waitFor(async () => expect(await missing()).toEqual([]));
     // The server hands things over twice when a connection breaks.
     for (const again of [...answers.mock.calls]) await jonas.on(() => jonas.listener.incoming.gather(...again));

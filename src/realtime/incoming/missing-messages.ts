@@ -186,9 +186,10 @@ export class MissingMessages {
         // The server tells the epoch to members alone.
         const isIn = isThere && (await groups.cipher.fetchGroupEpoch(place.conversationId).then(() => true, isUnanswered));
         // The others may hear a moment later that the person is one of them.
-        if (isIn) await this.store.letIn(place, clock.now() + (PAUSES[0] as number));
+        if (!isIn) continue;
+        await this.store.letIn(place, clock.now() + (PAUSES[0] as number));
+        void this.ask();
       }
-      await this.schedule();
     } catch (failure) {
       log.warn('[E2E] What is missing from before is asked for later:', failure);
     }
