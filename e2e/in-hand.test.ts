@@ -254,5 +254,15 @@ test('in a wide window what is chosen takes the place of what was open, and the 
   await page.getByRole('button', { name: /Jonas.*1 unread/ }).waitFor();
   await press(page, 'Back');
   await page.getByText('Choose one or begin a new one').waitFor();
+
+  // So has the one that is open, while something else covers it.
+  await page.getByRole('button', { name: /Jonas.*1 unread/ }).click();
+  await message(jonas.page, /there.*read/).waitFor();
+  await press(page, 'New message');
+  await page.getByRole('heading', { name: 'New Message' }).waitFor();
+  await send(jonas.page, 'Hello?');
+  await page.getByRole('button', { name: /Jonas.*1 unread/ }).waitFor();
+  await press(page, 'Back');
+  await page.getByRole('button', { name: /Jonas.*unread/ }).waitFor({ state: 'detached' });
   expect(problems).toEqual([]);
 });

@@ -52,6 +52,8 @@ export const initialChatState = {
   inboxChannel: null as Channel | null,
   conversations: EMPTY_ARRAY as ChatConversation[],
   activeConversation: null as ChatConversation | null,
+  /** the same, while no other screen covers it */
+  seenConversationId: null as string | null,
   activeThread: null as ChatConversation | null | undefined,
   /** people picked on the new-conversation screens */
   participants: EMPTY_ARRAY as unknown[],

@@ -37,6 +37,14 @@ export function useConversationVisit(conversation: ChatConversation) {
     [store, id, setActiveConversation],
   );
 
+  // What comes while something else is open over it is unread in the list beside it.
+  useFocusEffect(
+    useCallback(() => {
+      store.setState({ seenConversationId: id });
+      return () => store.setState(({ seenConversationId: seen }) => ({ seenConversationId: seen === id ? null : seen }));
+    }, [store, id]),
+  );
+
   useEffect(() => keepLastPage(store, id), [store, id]);
 
   // Written once after a second and once on leaving. Each new message changes the conversation, and all snapshots are written together.

@@ -8,24 +8,23 @@ import type { HomeSnapshot } from './home-snapshot';
 
 const NONE: HomeSnapshot['unread'] = [];
 
-type Visit = { id?: string; isOpen: boolean; rows?: UnreadCount[] };
+type Visit = { id?: string | null; isOpen: boolean; rows?: UnreadCount[] };
 /** So long the read position takes to reach the rows. Then they count again: a conversation that was left before it could be read gets its badge back. */
 const ROWS_KNOW_MS = 3000;
 
 /**
- * The conversation that is open or was open last. Its messages are read, but the rows say so only a moment later: until then its badge
+ * The conversation that is seen or was seen last. Its messages are read, but the rows say so only a moment later: until then its badge
  * is left out by this. A transition, so that the conversation itself is drawn first.
  */
 function useLastVisit(rows: UnreadCount[] | undefined): Visit {
   const store = useChatStoreApi();
   const current = useRef(rows);
   current.current = rows;
-  const [visit, setVisit] = useState<Visit>(() => ({ id: store.getState().activeConversation?.id, isOpen: true }));
+  const [visit, setVisit] = useState<Visit>(() => ({ id: store.getState().seenConversationId, isOpen: true }));
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const stop = store.subscribe(({ activeConversation }, before) => {
-      const id = activeConversation?.id;
-      if (id === before.activeConversation?.id) return;
+    const stop = store.subscribe(({ seenConversationId: id }, before) => {
+      if (id === before.seenConversationId) return;
       const { current: left } = current;
       startTransition(() => setVisit((last) => (id ? { id, isOpen: true } : { ...last, isOpen: false, rows: left })));
       clearTimeout(timer);
