@@ -198,6 +198,7 @@ it('refuses what is not allowed, with the code that clients act on', async () =>
   await mara.ask('PUT', `/api/conversations/${chat}/powersync`, { is_encrypted: true });
 
   const update = (action: string, details: object) => ['message:update', { action, message_id: 'first', ...details }] as const;
+  const again = { target_user_id: mara.id, target_device_id: mara.deviceId, message: { id: 'first', recipients: [] } };
   const cases = [
     [open, 'new:local_message', message('plain'), 'ENCRYPTION_REQUIRED'],
     [opposite, 'new:local_message', encrypted('first'), 'INVALID_PAYLOAD'],
@@ -205,6 +206,7 @@ it('refuses what is not allowed, with the code that clients act on', async () =>
     [open, ...update('edit', { content: 'plain' }), 'ENCRYPTION_REQUIRED'],
     [opposite, ...update('edit', { content: 'not mine' }), 'UNAUTHORIZED'],
     [opposite, ...update('delete', { message_ids: ['first'], is_deleted_for_all: true }), 'UNAUTHORIZED'],
+    [opposite, 'direct_message_redelivery', again, 'UNAUTHORIZED'],
     [open, ...update('unpin', {}), 'NOT_PINNED'],
     [open, ...update('pin', { message_id: 'unknown' }), 'NOT_FOUND'],
     [open, 'request_sender_key', { target_user_id: amina.id, target_device_id: 'amina-phone' }, 'NOT_PARTICIPANT'],

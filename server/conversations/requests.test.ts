@@ -3,6 +3,7 @@ import { type RunningServer, startServer } from '../start';
 import { type Answer, goOnline, joinTopic, openSynced, signIn, soon, type TestPerson } from '../test-person';
 
 type Online = Awaited<ReturnType<typeof goOnline>>;
+type Joined = ReturnType<typeof joinTopic>;
 
 let server: RunningServer;
 let stranger: TestPerson;
@@ -161,6 +162,8 @@ it('keeps away whoever somebody has blocked, until they no longer do', async () 
   const recipients = [{ user_id: mara.id, device_id: mara.deviceId, ciphertext: 'other words', message_type: 'prekey' }];
   const other = { target_user_id: mara.id, target_device_id: mara.deviceId, message: { ...message('before').message, recipients } };
   await expect(open.push('direct_message_redelivery', other)).rejects.toMatchObject({ code: 'FORBIDDEN' });
+  // An answer would tell him that her phone is on.
+  await open.push('request_message_redelivery', { target_user_id: mara.id, target_device_id: mara.deviceId, message_id: 'before' });
   const reaction = { id: 'r', message_id: 'before', user_id: jonas.id, conversation_id: chat, emoji: '👍' };
   expect((await jonas.ask('POST', '/api/message-reactions', reaction)).status).toBe(403);
   await open.push('typing', { typing: true });
@@ -185,7 +188,7 @@ it('keeps away whoever somebody has blocked, until they no longer do', async () 
   await soon(() => expect(two.presence.got('presence_state').at(-1)).toHaveProperty(mara.id));
   await open.push('new:local_message', message('thanks'));
   await soon(() => expect(one.inbox.got('notification:msg').map((notice) => notice.id)).toEqual(['before', 'thanks']));
-  expect(one.presence.got('typing_indicator')).toEqual([]);
+  for (const event of ['typing_indicator', 'request_message_redelivery']) expect(one.presence.got(event), event).toEqual([]);
 });
 
 it('keeps a stranger’s group a request: nobody there rings or sees somebody who hasn’t written in it', async () => {
@@ -232,25 +235,22 @@ it('keeps a stranger’s group a request: nobody there rings or sees somebody wh
   await soon(() => expect(calls.got('call:incoming')).toHaveLength(1));
 });
 
-it('shows nothing to whoever is blocked where both are in a group, nor answers what they ask for', async () => {
+it('shows nothing to whoever is blocked where both are in a group', async () => {
   await asked.ask('POST', '/api/contacts', { contact_user_id: stranger.id, is_blocked: true });
   const [one, two] = [await goOnline(server, stranger), await goOnline(server, asked)];
   const third = await signIn(server, undefined, 'third');
-  const direct = chat;
   chat = (await third.ask('POST', '/api/conversations', { type: 'group', name: 'Choir', participants: [asked.id, stranger.id] })).body.id;
   const [open, opposite] = [one.open(chat), two.open(chat)];
   await Promise.all([open.joined, opposite.joined]);
   await opposite.push('new:local_message', sealed('good-evening'));
   await open.push('new:local_message', sealed('look-at-me'));
+  const [thread, theirThread] = [one, two].map(({ socket }) => joinTopic(socket, 'thread:look-at-me')) as [Joined, Joined];
+  await Promise.all([thread.joined, theirThread.joined]);
+  await theirThread.push('typing_start', {});
   await opposite.push('typing', { typing: true });
   await opposite.push('read', { message_id: 'look-at-me' });
   await open.push('new:local_message', sealed('and-me'));
   const heard = one.presence.received.filter(({ event, payload }) => event !== 'presence_state' || asked.id in payload);
-  expect(heard.map(({ event }) => event)).toEqual([]);
+  expect([...heard, ...thread.received].map(({ event }) => event)).toEqual([]);
   expect((await place(asked, stranger)).last_read_at).toBeNull();
-
-  const old = one.open(direct);
-  await old.joined;
-  await old.push('request_message_redelivery', { target_user_id: asked.id, target_device_id: asked.deviceId, message_id: 'old' });
-  expect(two.presence.got('request_message_redelivery')).toEqual([]);
 });
