@@ -14,6 +14,7 @@ const madeForNobody = [
   /^\.\/abstract\/(frost|oprf|hash-to-curve)\.js$|\/db\/MultiDatabaseServer\.js$|^@journeyapps\/wa-sqlite|^\.\/benchmark\//,
   /\/pg-core\/(primary-keys|columns\/enum)\.js$|\/(useBlurhash|thumbhash|AnimatedSectionList|HeaderSearchBar\.js)$|^color$/,
   /^\.\/attachments\/\w+\.js$|^\.\/hooks\/(suspense\/|watched\/|streams\.js|useStatus\.js|useMMKV)/,
+  /^\.\/_polyval\.js$/,
   /^\.\/(hydration|streamedQuery|HydrationBoundary|use(Suspense|Prefetch)\w+)\.js$/,
 ];
 const oldIds = /^\.\/v(1|3|6|1ToV6|6ToV1)\.js$/;

@@ -2,8 +2,10 @@ import { pbkdf2Sync } from 'node:crypto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { temporaryFiles } from '@/platform/disk/files';
 import { secrets } from '@/platform/storage/secrets';
-import * as encryption from './backup-encryption';
+import * as keys from './backup-encryption';
+import * as files from './sealed-backup';
 
+const encryption = { ...keys, ...files };
 const [KEY, SALT] = ['mivra-backup-key', 'mivra-backup-key-salt'];
 const stored = () => Promise.all([secrets.read(KEY), secrets.read(SALT)]);
 

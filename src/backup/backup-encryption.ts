@@ -3,9 +3,6 @@ import { log } from '@/platform/basics/log';
 import { fromBase64, toBase64 } from '@/platform/crypto/base64';
 import { asyncPrimitives, primitives } from '@/platform/crypto/crypto';
 import type { Bytes } from '@/platform/crypto/crypto.types';
-import { fileSystem } from '@/platform/disk/file-system';
-import type { NewFile, OpenedFile } from '@/platform/disk/file-system.types';
-import { fileStreams } from '@/platform/sealed/file-streams';
 import { secrets } from '@/platform/storage/secrets';
 import { exclusively } from '@/platform/tabs/exclusively';
 import { BACKUP_CONSTANTS } from './backup-constants';
@@ -14,8 +11,6 @@ import { BackupError } from './backup-error';
 const { SALT_LENGTH, IV_LENGTH, AUTH_TAG_LENGTH, PBKDF2_ITERATIONS, KEYCHAIN_SERVICE: KEY } = BACKUP_CONSTANTS;
 const SALT = `${KEY}-salt`;
 const KEY_LENGTH = 32;
-/** Small slices: the garbage collector frees the earlier ones before much more is read. */
-const SLICE_LENGTH = 1 << 18;
 const IV_AT = SALT_LENGTH;
 const TAG_AT = IV_AT + IV_LENGTH;
 export const HEADER_LENGTH = TAG_AT + AUTH_TAG_LENGTH;
@@ -87,70 +82,6 @@ export async function decryptBuffer(encrypted: Uint8Array, key: Uint8Array, iv: 
   }
 }
 
-const at = (workingFile: string) => `${fileSystem.folders.temporary}/${workingFile}`;
-
-/** Gives what is left of the file in slices of one length, as the cipher wants them. */
-async function* slicesOf(file: OpenedFile, size: number): AsyncGenerator<Bytes> {
-  for (let left = size; left > 0; ) {
-    const slice = await file.read(Math.min(SLICE_LENGTH, left));
-    if (slice.length < Math.min(SLICE_LENGTH, left)) throw new Error('The file became shorter while it was read.');
-    left -= slice.length;
-    yield slice;
-  }
-}
-
-/** Reads one working file and writes another, piece by piece. When anything fails there is no other. */
-async function convert<Result>(source: string, target: string, use: (from: OpenedFile, to: NewFile) => Promise<Result>): Promise<Result> {
-  const from = await fileSystem.open(at(source));
-  try {
-    const to = await fileSystem.create(at(target));
-    try {
-      const result = await use(from, to);
-      await to.close();
-      return result;
-    } catch (failure) {
-      await to.discard().catch(() => {});
-      throw failure;
-    }
-  } finally {
-    await from.close();
-  }
-}
-
-/** Both paths name working files. The header's place stays empty until the tag is known, so a torn file never opens. */
-export const encryptFile = (source: string, target: string, key: Bytes, salt: Bytes = generateSalt()) =>
-  convert(source, target, async (from, to) => {
-    const iv = generateIV();
-    const cipher = fileStreams.sealer(key, iv);
-    await to.write(new Uint8Array(HEADER_LENGTH));
-    for await (const slice of slicesOf(from, from.size)) await to.write(await cipher.update(slice));
-    const authTag = await cipher.tag();
-    await to.overwrite(0, packFile(salt, { iv, authTag, encrypted: new Uint8Array() }));
-    return { salt, iv, authTag, encryptedSize: HEADER_LENGTH + from.size };
-  });
-
-export const decryptFile = (source: string, target: string, key: Bytes) =>
-  convert(source, target, async (from, to) => {
-    if (from.size < HEADER_LENGTH) throw new BackupError('Encrypted file is too small - missing header', 'DECRYPTION_FAILED');
-    const { iv, authTag } = unpackFile(await from.read(HEADER_LENGTH));
-    const cipher = fileStreams.opener(key, iv);
-    for await (const slice of slicesOf(from, from.size - HEADER_LENGTH)) await to.write(await cipher.update(slice));
-    try {
-      await cipher.end(authTag);
-    } catch (failure) {
-      throw new BackupError('Decryption failed - wrong passphrase or corrupted backup', 'WRONG_PASSPHRASE', failure);
-    }
-  });
-
-async function saltOfFile(source: string): Promise<Bytes> {
-  const file = await fileSystem.open(at(source));
-  try {
-    return extractSaltFromFile(await file.read(SALT_LENGTH));
-  } finally {
-    await file.close();
-  }
-}
-
 // ---- the device's backup key: made from a passphrase when there is a salt beside it, else random
 
 /** Throws when the key store can't be read. Treated as empty, it would get a new key, and all backups under the old one would be lost. */
@@ -189,6 +120,9 @@ export async function storeKeyInKeychain(key: Uint8Array) {
   }
 }
 
+/** This device's own key, whatever it was made from. */
+export const getStoredKey = () => withKeys(getKeyFromKeychain);
+
 /** The key and the salt it was made with, where a passphrase is configured. */
 export const getPassphraseKey = () =>
   withKeys(async (): Promise<PassphraseKey | null> => {
@@ -215,19 +149,6 @@ export async function getEncryptionKeyForBackup(passphrase?: string) {
   });
 }
 
-export async function getEncryptionKeyForRestore(encryptedFile: string, passphrase?: string): Promise<Bytes> {
-  if (passphrase) return deriveKeyFromPassphrase(passphrase, await saltOfFile(encryptedFile));
-  const key = await withKeys(getKeyFromKeychain);
-  if (key) return key;
-  throw new BackupError('No encryption key found in Keychain - backup may require a passphrase', 'DECRYPTION_FAILED');
-}
-
-/** Opens a backup with its passphrase, or with this device's own key. */
-export async function openBackup(source: string, target: string, passphrase?: string) {
-  const open = (key: Bytes) => decryptFile(source, target, key);
-  return passphrase ? withPassphrase(passphrase, await saltOfFile(source), open) : open(await getEncryptionKeyForRestore(source));
-}
-
 export async function newPassphraseKey(passphrase: string): Promise<PassphraseKey> {
   const salt = generateSalt();
   return { key: await deriveKeyFromPassphrase(passphrase, salt), salt };
@@ -235,14 +156,6 @@ export async function newPassphraseKey(passphrase: string): Promise<PassphraseKe
 
 /** @public */
 export const storePassphraseDerivedKey = async (passphrase: string) => storePassphraseKey(await newPassphraseKey(passphrase));
-
-/** The last failure counts. */
-export async function openWithAny(source: string, target: string, [passphrase, ...others]: string[]): Promise<void> {
-  await openBackup(source, target, passphrase).catch((failure) => {
-    if (!others.length) throw failure;
-    return openWithAny(source, target, others);
-  });
-}
 
 /** When any step fails, the former key and salt are in place. */
 export const storePassphraseKey = ({ key, salt }: PassphraseKey): Promise<PassphraseKey> =>

@@ -8,10 +8,11 @@ import { temporaryFiles } from '@/platform/disk/files';
 import { cloud } from '@/platform/outside/cloud-drive';
 import { archives } from '@/platform/sealed/archive';
 import { BACKUP_CONSTANTS } from '../backup-constants';
-import { encryptFile, getEncryptionKeyForBackup, openWithAny } from '../backup-encryption';
+import { getEncryptionKeyForBackup } from '../backup-encryption';
 import { BackupError } from '../backup-error';
 import { cloudStorage, ensureCloudAuth, isMissing } from '../cloud-storage';
 import { nameMark } from '../name-mark';
+import { encryptFile, openWithAny } from '../sealed-backup';
 import { backupLogger } from './backup-logger';
 import {
   type BackupManifest,
