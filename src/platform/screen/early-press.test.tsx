@@ -9,7 +9,7 @@ test('a question takes no press before it can have been read, also when the shee
     button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
     button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
   };
-  const sheetHasGone = cameUp('sheet');
+  const sheetHasGone = cameUp();
   const isAnswered = cameUp();
   sheetHasGone();
   press();

@@ -9,7 +9,7 @@ let newest = {};
  * Something has come up above the screen. For its first moment no finger and no mouse presses anything. Keys and screen readers do.
  * Gives what is to be called when it goes.
  */
-export function cameUp(_kind?: 'menu' | 'sheet') {
+export function cameUp() {
   const own = {};
   newest = own;
   readAt = Date.now() + UNREAD_MS;

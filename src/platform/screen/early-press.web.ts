@@ -4,17 +4,14 @@ const UNREAD_MS = 400;
 const SAME_PLACE = 24;
 const PRESSED = 'a, button, input, textarea, [role], [tabindex]';
 let readAt = 0;
-/** What came up last. People ask for a menu, and may know it by heart. */
-let newest: { isMenu: boolean } | undefined;
-let early: ReturnType<typeof setTimeout> | undefined;
+let newest = {};
 /** When the press began that is under way. Keys and screen readers click without one. */
 let begunAt: number | undefined;
 /** What was pressed last, and what it was called then. */
 let last: { at: number; x: number; y: number; on: Element; name: string } | undefined;
 
-export function cameUp(kind?: 'menu' | 'sheet') {
-  clearTimeout(early);
-  const own = { isMenu: kind === 'menu' };
+export function cameUp() {
+  const own = {};
   newest = own;
   const hold = () => {
     readAt = performance.now() + UNREAD_MS;
@@ -25,9 +22,7 @@ export function cameUp(kind?: 'menu' | 'sheet') {
   return () => {
     cancelAnimationFrame(drawn);
     // What slides out may have made room for a question that nobody has read yet.
-    if (newest !== own) return;
-    readAt = 0;
-    clearTimeout(early);
+    if (newest === own) readAt = 0;
   };
 }
 
@@ -39,21 +34,10 @@ export function changed() {
 
 const nameOf = (element: Element) => element.getAttribute('aria-label') ?? element.textContent ?? '';
 
-/** Whoever knows a menu by heart is there before it can have been read. Their press isn't lost, but taken as soon as it can. */
-function takeLater({ clientX, clientY }: MouseEvent) {
-  const press = () => {
-    const click = new MouseEvent('click', { bubbles: true, cancelable: true });
-    // It may still have been unfolding.
-    document.elementFromPoint(clientX, clientY)?.dispatchEvent(click);
-  };
-  early = setTimeout(press, readAt - performance.now());
-}
-
-const isNearLast = ({ clientX, clientY }: MouseEvent) => last && Math.hypot(clientX - last.x, clientY - last.y) <= SAME_PLACE;
-
 /** The second half of a double press is for what the first half pressed, and not for what lies there by now. */
-function isLeftOver(on: Element, begunAt: number, event: MouseEvent) {
-  if (!last || changedAt < last.at || begunAt - last.at > UNREAD_MS || !isNearLast(event)) return false;
+function isLeftOver(on: Element, begunAt: number, { clientX, clientY }: MouseEvent) {
+  if (!last || changedAt < last.at || begunAt - last.at > UNREAD_MS || Math.hypot(clientX - last.x, clientY - last.y) > SAME_PLACE)
+    return false;
   return on !== last.on && nameOf(on) !== last.name;
 }
 
@@ -67,12 +51,9 @@ const pressed = (event: MouseEvent) => {
   if (at === undefined || event.detail === 0) return;
   const target = event.target as Element;
   const on = target.closest(PRESSED) ?? target;
-  const isEarly = at < readAt || event.timeStamp < readAt;
-  clearTimeout(early);
-  if (isEarly || isLeftOver(on, at, event)) {
+  if (at < readAt || event.timeStamp < readAt || isLeftOver(on, at, event)) {
     event.stopPropagation();
     event.preventDefault();
-    if (at < readAt && at > readAt - UNREAD_MS && newest?.isMenu && !isNearLast(event)) takeLater(event);
   } else last = { at: event.timeStamp, x: event.clientX, y: event.clientY, on, name: nameOf(on) };
 };
 globalThis.window?.addEventListener('pointerdown', began, true);

@@ -1,5 +1,5 @@
 import { Text, View } from 'react-native';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { Touchable } from '@/platform/screen/touchable';
@@ -55,17 +55,7 @@ test('a menu is used by keyboard and by pointer', async () => {
   await item('Verify').click({ force: true });
   await expect.element(menu).not.toBeInTheDocument();
   await trigger.click();
-  await item('Settings').click({ trial: true });
-  const { left, top, height } = item('Leave Chat').element().getBoundingClientRect();
   await item('Settings').click();
   await expect.element(menu).not.toBeInTheDocument();
   expect(done.mock.calls).toEqual([['leave'], ['settings']]);
-
-  // Whoever knows it by heart presses before anybody could have read it.
-  Object.assign(window, { isHasty: true });
-  onTestFinished(() => void Reflect.deleteProperty(window, 'isHasty'));
-  await trigger.click();
-  await page.elementLocator(document.body).click({ position: { x: left + 9, y: top + height / 2 }, force: true });
-  await expect.element(menu).not.toBeInTheDocument();
-  expect(done.mock.calls).toEqual([['leave'], ['settings'], ['leave']]);
 });

@@ -14,7 +14,7 @@ export function useDialog(isTopmost: boolean, dismiss: () => void, kind?: 'menu'
   const box = useRef<View>(null);
   const latest = useRef(dismiss);
   latest.current = dismiss;
-  useLayoutEffect(() => cameUp(kind), []);
+  useLayoutEffect(cameUp, []);
   useEffect(() => {
     if (!isTopmost) return;
     return onBack(() => {
