@@ -9,6 +9,7 @@ import { KeyRecoveryService } from '@/backup/keys/key-recovery-service';
 import { goOnWith } from '@/backup/keys/passphrase-setup';
 import { useUser } from '@/chat/store/chat-store';
 import { useDatabase } from '@/data/use-database';
+import { appState } from '@/platform/app/app-state';
 import { features } from '@/platform/basics/features';
 import { log, reasonOf } from '@/platform/basics/log';
 import { alerts } from '@/platform/system/alerts';
@@ -31,6 +32,8 @@ export function useHistoryReturn() {
   const known = useRef('');
   const history = useRef<WholeHistory>(undefined);
   const giveBack = useRef<() => void>(undefined);
+  /** The drive has yet to say whether it holds anything. */
+  const isUnanswered = useRef(false);
   const stop = () => {
     running.current?.abort();
     giveBack.current?.();
@@ -43,10 +46,12 @@ export function useHistoryReturn() {
 
   /** Once the keys are there. */
   const begin = async () => {
+    isUnanswered.current = false;
     if (!features.cloudBackup || !userId || giveBack.current) return;
     if (!(await isHistoryOwed(userId))) return end();
-    giveBack.current = await claim('history return', LONGEST_MS);
-    if (!giveBack.current) return;
+    const free = await claim('history return', LONGEST_MS);
+    if (!free) return;
+    giveBack.current = free;
     try {
       // Whoever has declined to open their drive isn't asked at every start.
       await ensureCloudAuth({ isQuiet: true });
@@ -54,14 +59,20 @@ export function useHistoryReturn() {
       const newest = await history.current.newest();
       if (!newest) return await settleHistory(userId).then(end);
       await noteHistory(userId, 'found');
+      setOver(false);
       if (known.current) return await restore(known.current, false);
       setWanted({ note: `It holds your messages up to ${momentText(newest.createdAt)}.`, isRetry: false });
       setSheet('passphrase');
     } catch (failure) {
-      log.warn('[E2E] Whether there is a backup of the messages is asked again at the next start:', failure);
+      log.warn('[E2E] Whether there is a backup of the messages is asked again when the person comes back to the app:', failure);
+      free();
+      giveBack.current = undefined;
+      isUnanswered.current = true;
       end();
     }
   };
+
+  useEffect(() => appState.onChange((app) => void (app === 'active' && isUnanswered.current && begin())), [userId]);
 
   /** A device without its messages makes no backups, lest they pass for the latest. The person may want it to. */
   const leave = async () => {
