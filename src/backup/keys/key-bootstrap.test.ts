@@ -357,7 +357,19 @@ test('a new passphrase that is said to have failed opens nothing, whatever of it
   await vi.waitFor(() => expect(remove).toHaveBeenCalled());
   await device.on(() => next.completeBackupOnboarding('battery staple'));
   expect(await own.on(() => new KeyRecoveryService(own.db).autoBackupIfConfigured())).toBe(false);
-  expect(await own.on(async () => Boolean(await new KeyRecoveryService(own.db).findPassphraseKey('battery staple')))).toBe(true);
+  const opens = () => own.on(async () => Boolean(await new KeyRecoveryService(own.db).findPassphraseKey('battery staple')));
+  expect(await opens()).toBe(true);
+
+  // Nor is a former one removed late that the person has put in force again meanwhile.
+  for (const [where, bootstrap, passphrase] of [
+    [device, next, 'plum jam on toast'],
+    [own, phone, 'battery staple'],
+  ] as const) {
+    remove.mockRejectedValueOnce(new Error('the line is gone'));
+    await where.on(() => bootstrap.completeBackupOnboarding(passphrase));
+  }
+  await device.on(() => new KeyRecoveryService(device.db).autoBackupIfConfigured());
+  expect(await opens()).toBe(true);
 });
 
 test('while a passphrase is on its way into force, no other window removes it, and nobody else gets it', async () => {

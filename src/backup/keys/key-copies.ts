@@ -156,7 +156,9 @@ export class KeyCopies {
       const isInForce = stored !== null && own.includes(nameFor(userId, stored.salt));
       if (stored && !isInForce && hasFormer) await this.noteFormer(stored);
       const known = isInForce ? await passphraseKeyFor(passphrase) : null;
-      const key = known ?? (await this.keyInForce(own, passphrase)) ?? (await newPassphraseKey(passphrase));
+      // Of several, some device has yet to remove all but one: what is put in force now gets a name that none is after.
+      const present = own.length === 1 ? (known ?? (await this.keyInForce(own, passphrase))) : undefined;
+      const key = present ?? (await newPassphraseKey(passphrase));
       const sealed = await this.seal(key);
       const { name } = sealed;
       const change: Change = { next: name, isNew: !own.includes(name), former: own.filter((other) => other !== name) };
