@@ -110,6 +110,8 @@ export class Changes {
   async fail(waiting: WaitingChange, failure: SendFailure) {
     const { change, conversationId } = waiting;
     await this.waiting.drop(waiting);
+    // Nobody has the message itself: the next try sends it with its new text.
+    if (change.action === 'edit' && (await this.device.messages.getMessage(change.messageId))?.status === 'failed') return;
     if (change.action === 'edit')
       // In turn with what comes in: the text of a message that is being deleted would be back.
       await this.ofMessage(change.messageId, () =>
