@@ -215,6 +215,7 @@ test('messages are changed by their authors only, whose edits come encrypted', a
     { ...edit, content: 'clear text', encryptionVersion: 1, recipients: [] },
     { action: 'delete', isDeletedForAll: true, senderId: other },
     { action: 'delete', isDeletedForAll: false, senderId: author },
+    { action: 'pin', conversationId: 'elsewhere', pinnedBy: other },
   ])
     expect(await arrives(refused)).toEqual(before);
 

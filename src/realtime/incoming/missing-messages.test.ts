@@ -519,6 +519,7 @@ async function rewriting() {
 test('nobody rewrites an old text of theirs unseen, be it as a correction that was missing', async () => {
   const { old, spoilt, incoming, receive, send, rewrite, correct } = await rewriting();
   await receive(`${old.id}:edit`, spoilt);
+  expect(await incoming.missing.get(`${old.id}:edit`)).toBeUndefined();
   await rewrite('You owe me 500');
   expect(await texts(jonas)).toEqual(['I owe you 500']);
 
