@@ -341,6 +341,12 @@ test('a backup that a device makes while it lacks its history doesn’t hide tho
   const running = { signal: new AbortController().signal, onProgress: () => {} };
   expect(await history.bringBack(running)).toEqual({ outcome: 'settled', isEmpty: false });
   expect(await texts()).toEqual({ old: 'marzipan', since: 'nougat' });
+
+  // Nobody is offered what they have backed up since they came.
+  for (const { path } of await backupService.listBackups()) await cloudStorage().remove(path);
+  await signOutAndIn();
+  await backupService.backup('ada');
+  expect(await new WholeHistory('ada').newest()).toBeUndefined();
 });
 
 test('whoever signs out gets no further backup, neither from the drive nor into it', async () => {
@@ -350,6 +356,7 @@ test('whoever signs out gets no further backup, neither from the drive nor into 
     uniqueId.mockResolvedValue(deviceId);
     await backupService.backup('ada');
   }
+  uniqueId.mockResolvedValue('new phone');
   const stored = await backupService.listBackups();
   await goOn();
   const signOut = once(() => events.emit('token', null));

@@ -1,6 +1,5 @@
 import { writeCopy } from '@/data/database-copy';
 import { getPowerSyncInstance, PowerSyncManager } from '@/data/power-sync-manager';
-import { device } from '@/platform/app/device';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { fileSystem } from '@/platform/disk/file-system';
@@ -27,7 +26,7 @@ import {
 } from './backup-manifest';
 import { backupMutex, type Release } from './backup-mutex';
 import { type BackupListEntry, type BackupProgress, type BackupResult, BackupStatus, RestoreStatus } from './backup-progress';
-import { owedHistory } from './owed-history';
+import { deviceMark } from './owed-history';
 import { type Report, takeInHistory } from './take-in-history';
 import { aloneWithWorkingFiles } from './working-files';
 import { wrapError } from './wrap-error';
@@ -70,15 +69,9 @@ export function joinCloudPath(folder: string, name: string): string {
 
 const NAME = new RegExp(`^${BACKUP_ARCHIVE_PREFIX}-(?:([0-9a-f]{16})-([0-9a-f]{16})-)?(\\d+)\\.zip$`);
 
-/**
- * Says whose it is and which device has made it: a drive may serve several of both. A device that lacks its history counts as another one, or
- * what little it has now would pass for all that it had before.
- */
-async function archiveNameOf(userId: string, timestamp: number) {
-  const owed = await owedHistory(userId);
-  const maker = (await device.uniqueId()) + (owed?.since ?? '');
-  return `${BACKUP_ARCHIVE_PREFIX}-${nameMark(userId)}-${nameMark(maker)}-${timestamp}.zip`;
-}
+/** Says whose it is and which device has made it: a drive may serve several of both. */
+const archiveNameOf = async (userId: string, timestamp: number) =>
+  `${BACKUP_ARCHIVE_PREFIX}-${nameMark(userId)}-${await deviceMark(userId)}-${timestamp}.zip`;
 
 /** Copies the message history, encrypted, to the person's cloud drive, and brings it back. */
 export class PowerSyncBackupService {

@@ -1,9 +1,11 @@
 import { lastPerson } from '@/api/session/last-person';
 import { isGuest, type UserData } from '@/chat/user-data';
+import { device } from '@/platform/app/device';
 import { clock } from '@/platform/basics/clock';
 import { events } from '@/platform/basics/events';
 import { keyValue } from '@/platform/storage/key-value';
 import { joinTabs } from '@/platform/tabs/tab-channel';
+import { nameMark } from '../name-mark';
 
 const keyOf = (userId: string) => `@mivra_history_owed_${userId}`;
 
@@ -46,6 +48,15 @@ async function owe(userId: string) {
   isBack = false;
   await keyValue.write(newHere(userId), 'yes');
   await write(userId, { state: 'sought', since: clock.iso() });
+}
+
+/**
+ * This device in the names of its backups. While it lacks its history it counts as another one, or what little it has now would pass for all
+ * that it had before.
+ */
+export async function deviceMark(userId: string) {
+  const owed = await owedHistory(userId);
+  return nameMark((await device.uniqueId()) + (owed?.since ?? ''));
 }
 
 /** Whether somebody has yet to note what was said before the person came. */

@@ -2,7 +2,7 @@ import { log } from '@/platform/basics/log';
 import { BackupError } from '../backup-error';
 import type { BackupListEntry, BackupProgress } from './backup-progress';
 import { loadBackupService } from './load-backup-service';
-import { owedHistory, settleHistory } from './owed-history';
+import { deviceMark, owedHistory, settleHistory } from './owed-history';
 
 type Running = { signal: AbortSignal; onProgress: (progress: BackupProgress) => void };
 
@@ -23,10 +23,16 @@ type Locked = { backup: BackupListEntry; note: string };
 const isNeeded = ({ device, size, createdAt }: BackupListEntry, restored: BackupListEntry[]) =>
   !restored.some((other) => other.device === device && other.createdAt >= createdAt && (device !== undefined || other.size >= size));
 
+/** What a device that lacks its history can get. It has what it has backed up itself since then. */
+async function findBackups(userId: string): Promise<BackupListEntry[]> {
+  const own = await deviceMark(userId);
+  return (await (await loadBackupService()).listBackups(userId, true)).filter(({ device }) => device !== own);
+}
+
 /** After somebody has restored one by hand: whoever has several devices may lack what another one has backed up. */
 export async function settleAfter(path: string, userId: string) {
   if (!(await owedHistory(userId))) return;
-  const all = await (await loadBackupService()).listBackups(userId, true);
+  const all = await findBackups(userId);
   const restored = all.filter((backup) => backup.path === path);
   if (!all.some((backup) => !restored.includes(backup) && isNeeded(backup, restored))) await settleHistory(userId);
 }
@@ -45,7 +51,7 @@ export class WholeHistory {
 
   /** Asked once: some drives take long for each answer. */
   private async list() {
-    this.listed ??= await (await loadBackupService()).listBackups(this.userId, true);
+    this.listed ??= await findBackups(this.userId);
     return this.listed;
   }
 
