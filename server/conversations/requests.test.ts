@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { type RunningServer, startServer } from '../start';
-import { type Answer, goOnline, joinTopic, openSynced, signIn, soon, type TestPerson } from '../test-person';
+import { type Answer, goOnline, type Joined, joinTopic, openSynced, signIn, soon, type TestPerson } from '../test-person';
 
 type Online = Awaited<ReturnType<typeof goOnline>>;
-type Joined = ReturnType<typeof joinTopic>;
 
 let server: RunningServer;
 let stranger: TestPerson;
