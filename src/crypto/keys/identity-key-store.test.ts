@@ -4,6 +4,7 @@ import { secrets } from '@/platform/storage/secrets';
 import { openDatabase } from '../../../test/open-database';
 import { SIGNAL_KEYCHAIN } from '../constants';
 import { SignalIdentityKeyStore } from './identity-key-store';
+import { TrustedIdentities } from './trusted-identities';
 
 const { IDENTITY_KEY } = SIGNAL_KEYCHAIN;
 const bytes = (length: number, value = 5) => new Uint8Array(length).fill(value);
@@ -90,4 +91,14 @@ test('the first identity of a device is trusted; a new one has to be accepted an
     verifiedAt: null,
     fingerprint: store.computeFingerprint(second),
   });
+});
+
+test('a text names its readers only where the person has compared numbers with all of them', async () => {
+  const readers = (...ids: string[]) => new TrustedIdentities(store, 'me').readersAmong(() => ids);
+  for (const [at, id] of ['me', 'bo', 'cy'].entries()) await store.saveIdentity(id, '7', bytes(33, at));
+  expect(await readers('me', 'bo')).toBeUndefined();
+  for (const id of ['me', 'bo']) await store.setVerified(id, '7', true);
+  expect(await readers('me', 'bo')).toEqual([store.computeFingerprint(bytes(33, 1))]);
+  // Whoever was never compared reads on with a new phone.
+  expect(await readers('me', 'bo', 'cy')).toBeUndefined();
 });
