@@ -49,7 +49,7 @@ export class GroupEvents {
     const change = textsOf(payload, 'conversationId', 'participantUserId', 'action');
     if (!isRecord(payload) || !change || !['added', 'removed'].includes(change.action)) return;
     const { conversationId } = change;
-    if (change.action === 'added') void this.incoming.missing.askBack(change.participantUserId);
+    if (change.action === 'added') void this.incoming.missing.askBack();
     if (change.participantUserId === this.device.userId) {
       if (change.action === 'removed') await this.forget(conversationId);
       return;

@@ -1,5 +1,5 @@
 import type { Channel } from 'phoenix';
-import { isUnanswered } from '@/api/requests/unanswered';
+import { getConversation } from '@/api/requests/conversations-api';
 import { getE2EErrorCode } from '@/crypto/e2e-error';
 import type { PendingGroupMessage } from '@/crypto/groups/pending-group-messages';
 import { fetchUserDevices } from '@/crypto/keys/key-server';
@@ -177,16 +177,12 @@ export class MissingMessages {
   }
 
   /** Somebody may be back in a conversation, be it the person: what couldn't be asked for meanwhile comes late. */
-  async askBack(backId = this.device.userId) {
-    const { userId, conversations, groups } = this.device;
+  async askBack() {
     try {
       for (const place of await this.store.shut()) {
-        const author = await conversations.getParticipant(place.conversationId, place.senderId);
-        const isThere = [userId, backId].includes(place.senderId) || author?.status === 'active';
-        // The server tells the epoch to members alone.
-        const isIn = isThere && (await groups.cipher.fetchGroupEpoch(place.conversationId).then(() => true, isUnanswered));
-        // The others may hear a moment later that the person is one of them.
-        if (!isIn) continue;
+        // Their rows may come a moment later, as they do to the others: so the server is asked, and they are given some time.
+        const { participants = [] } = await getConversation(place.conversationId).catch(() => ({ participants: [] }));
+        if (!participants.some(({ userId, status }) => userId === place.senderId && status === 'active')) continue;
         await this.store.letIn(place, clock.now() + (PAUSES[0] as number));
         void this.ask();
       }
