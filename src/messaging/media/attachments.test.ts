@@ -514,20 +514,11 @@ test('what one tab has downloaded is there in the others too, and a press finds 
 test('of two tabs that download the same at once one keeps its file, which the other may be playing already', async () => {
   await send('for both', [await picked('long.mp3', words(900), 'audio/mpeg')]);
   const message = await find(jonas, 'for both');
-  const received = () => jonas.on(() => fileSystem.list(`${fileSystem.folders.library}/media/audio`));
-  const before = (await received()).length;
+  const moved = vi.spyOn(fileSystem, 'move');
   const download = () => jonas.on(() => new Attachments(jonas.device).downloadMedia(message, message.media[0]));
-  const fetching = globalThis.fetch;
-  let quicker: ReturnType<typeof download> | undefined;
-  vi.spyOn(globalThis, 'fetch').mockImplementation(async (...given) => {
-    const answer = await fetching(...given);
-    if (quicker || !String(given[0]).startsWith(settings.mediaUrl)) return answer;
-    quicker = download();
-    await quicker;
-    return answer;
-  });
-  expect(await download()).toBe(await quicker);
-  expect([(await received()).length - before, (await find(jonas, 'for both')).media[0].url]).toEqual([1, await quicker]);
+  const [one, other] = await Promise.all([download(), download()]);
+  expect([other, (await find(jonas, 'for both')).media[0].url]).toEqual([one, one]);
+  expect(moved.mock.calls.filter(([, to]) => to.includes('/media/audio/')).length).toBe(1);
 });
 
 test('a video keeps its small picture once it is here, also at the next start', async () => {

@@ -17,6 +17,7 @@ import { tellNoRoom } from '@/platform/disk/no-room';
 import { checkLocalFileExists } from '@/platform/media/local-file';
 import { network } from '@/platform/network/network';
 import { openFastStore } from '@/platform/storage/fast-store';
+import { exclusively } from '@/platform/tabs/exclusively';
 import { checkServerMediaExists, isGif, isUploaded, previewOf, serverAddress } from './attachment-address';
 import { fetchPreview, previewPath } from './attachment-previews';
 import { FileDamaged, FileRefused, fetchAttachment } from './fetch-attachment';
@@ -257,25 +258,29 @@ export class Attachments {
     // Everybody gets a GIF from its own address. This copy, which somebody saves, goes with the other working files.
     if (isGif(item)) return addressOfFile(plain);
     try {
-      // A phone's gallery would keep what was taken back meanwhile.
-      const stored = await this.device.messages.getMessage(message.id);
-      if (!stored || stored.deletedAt) throw new Error('Its message is gone.');
-      // Another tab was quicker, and may be playing its file.
-      const present = stored.media.find(({ id, url }) => id === item.id && url !== item.url);
-      const here = present && (await this.localCopy(present, this.isOwn(message)));
-      if (here) {
-        this.learnOfFile(item, here);
-        return here;
-      }
-      const receiverFilename = FilenameGenerationService.generateReceiverFilename(item);
-      const url = await saveDecryptedFileForReceiver(plain, receiverFilename, item);
-      // The sender's local paths are gone: this file was downloaded anew.
-      const { thumbnailPath: _, originalUri: __, ...metadata } = item.metadata ?? {};
-      await this.updateMediaUrl(message, item, { url, metadata: { ...metadata, receiverFilename, isReceiverDownload: true } });
-      return url;
+      return await exclusively(`received ${item.id}`, () => this.keep(message, item, plain));
     } finally {
       await AttachmentEncryptionService.cleanupFile(plain);
     }
+  }
+
+  private async keep(message: ChatMessage, item: MessageMedia, plain: string): Promise<string> {
+    // A phone's gallery would keep what was taken back meanwhile.
+    const stored = await this.device.messages.getMessage(message.id);
+    if (!stored || stored.deletedAt) throw new Error('Its message is gone.');
+    // Another tab was quicker, and may be playing its file.
+    const present = stored.media.find(({ id, url }) => id === item.id && url !== item.url);
+    const here = present && (await this.localCopy(present, this.isOwn(message)));
+    if (here) {
+      this.learnOfFile(item, here);
+      return here;
+    }
+    const receiverFilename = FilenameGenerationService.generateReceiverFilename(item);
+    const url = await saveDecryptedFileForReceiver(plain, receiverFilename, item);
+    // The sender's local paths are gone: this file was downloaded anew.
+    const { thumbnailPath: _, originalUri: __, ...metadata } = item.metadata ?? {};
+    await this.updateMediaUrl(message, item, { url, metadata: { ...metadata, receiverFilename, isReceiverDownload: true } });
+    return url;
   }
 
   private async updateMediaUrl({ id, conversationId }: ChatMessage, item: MessageMedia, changes: Pick<MessageMedia, 'url' | 'metadata'>) {
