@@ -83,7 +83,10 @@ test('on a phone whoever answers and corrects sees what they write, and nothing 
     .toBe(true);
   // Emojis make way for the keyboard, also where the field has kept the focus.
   await page.setViewportSize(PHONE);
+  // On a busy machine a tap arrives after it has been made.
+  const arrived = field(page).evaluate((one) => new Promise((done) => one.addEventListener('click', () => done(true), { once: true })));
   await field(page).tap();
+  await arrived;
   await press(page, 'Emojis and GIFs');
   const emojis = page.getByRole('group', { name: 'Emojis and GIFs' });
   await emojis.waitFor();
