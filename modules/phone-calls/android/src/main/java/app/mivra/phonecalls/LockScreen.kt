@@ -1,9 +1,15 @@
 package app.mivra.phonecalls
 
 import android.app.Activity
+import android.app.KeyguardManager
 import android.os.Build
 import android.view.WindowManager
+import androidx.fragment.app.DialogFragment
+import androidx.fragment.app.FragmentActivity
 import java.lang.ref.WeakReference
+
+/** Under this name React Native shows its alerts. */
+private const val QUESTION = "com.facebook.catalyst.react.dialog.DialogModule"
 
 /** Only a call brings the app over the lock screen, and only for as long as it lasts: chats stay behind the lock. */
 object LockScreen {
@@ -34,6 +40,7 @@ object LockScreen {
   private fun place(curtain: Curtain) {
     val activity = curtain.activity
     curtain.follow()
+    if (isCovered && activity.getSystemService(KeyguardManager::class.java).isKeyguardLocked) closeQuestion(activity)
     if (Build.VERSION.SDK_INT >= Build.VERSION_CODES.O_MR1) {
       activity.setShowWhenLocked(isCovered)
       activity.setTurnScreenOn(isCovered)
@@ -42,5 +49,11 @@ object LockScreen {
     @Suppress("DEPRECATION")
     val flags = WindowManager.LayoutParams.FLAG_SHOW_WHEN_LOCKED or WindowManager.LayoutParams.FLAG_TURN_SCREEN_ON
     if (isCovered) activity.window.addFlags(flags) else activity.window.clearFlags(flags)
+  }
+
+  /** It has a window of its own, above the call and its black: whoever holds the phone could read and answer it. */
+  private fun closeQuestion(activity: Activity) {
+    val question = (activity as? FragmentActivity)?.supportFragmentManager?.findFragmentByTag(QUESTION)
+    (question as? DialogFragment)?.dismissAllowingStateLoss()
   }
 }

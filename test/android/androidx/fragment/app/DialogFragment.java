@@ -1,0 +1,5 @@
+package androidx.fragment.app;
+
+public class DialogFragment extends Fragment {
+  public native void dismissAllowingStateLoss();
+}
