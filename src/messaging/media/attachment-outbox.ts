@@ -54,9 +54,12 @@ export class AttachmentOutbox {
   async callOffDeleted(ids: string[]) {
     const running = ids.filter((id) => this.running.has(id));
     if (!running.length) return;
-    const left = (await this.device.messages.getMessagesByIds(running)).filter(({ deletedAt }) => !deletedAt).map(({ id }) => id);
+    const left = await this.stillThere(running);
     for (const id of running) if (!left.includes(id)) this.callOffs.get(id)?.abort();
   }
+
+  private stillThere = async (ids: string[]) =>
+    (await this.device.messages.getMessagesByIds(ids)).filter(({ deletedAt }) => !deletedAt).map(({ id }) => id);
 
   /** Gives whether the message can leave; it may also have to wait. Fails with a `SendFailure` when its writer has to decide. */
   bring(message: Message): Promise<boolean> {
@@ -124,7 +127,8 @@ export class AttachmentOutbox {
       this.pauses.delete(message.id);
       return true;
     } catch (failure) {
-      if (failure instanceof SendFailure) {
+      // Whoever has deleted the message, and its files with it, needn't hear of any failure.
+      if (failure instanceof SendFailure && (await this.stillThere([message.id])).length) {
         this.pauses.delete(message.id);
         await this.owner.onFailure(message, failure);
         throw failure;

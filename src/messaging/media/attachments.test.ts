@@ -12,6 +12,7 @@ import { attachmentKeys } from '@/chat/encrypted-attachment';
 import type { MessageMedia } from '@/data/schema/messages';
 import { OwnDevice } from '@/device/own-device';
 import { wait } from '@/platform/basics/clock';
+import { events } from '@/platform/basics/events';
 import { newId } from '@/platform/basics/ids';
 import { settings } from '@/platform/basics/settings';
 import { pathOfFile } from '@/platform/disk/file-address';
@@ -23,6 +24,7 @@ import { goOnline, request, signIn, soon } from '../../../server/test-person';
 import { type ChattingDevice, chattingDevice } from '../../../test/chatting-device';
 import { newMessage } from '../outgoing/message-input';
 import { createMessageService } from '../outgoing/message-service';
+import { SendFailure } from '../outgoing/send-failure';
 import { unstored } from '../outgoing/unstored';
 import { Attachments } from './attachments';
 import { hasThumbnail } from './pdf-thumbnail';
@@ -458,6 +460,17 @@ test('a file that is taken back while it goes up goes no further, and no words w
   expect([await said, await sending, calledOff]).toEqual(['sent', 'waiting', 1]);
   expect(Date.now() - begin).toBeLessThan(4000);
   await soon(() => expect(jonas.store.getState().messages[chat]?.[0]?.content).toBe('please wait for it'));
+
+  // Its files may go while one of them is being read.
+  const failed = vi.fn();
+  const stop = events.on('messageFailed', failed);
+  vi.spyOn(apiClient, 'post').mockImplementation(async () => {
+    await mara.on(async () => mara.service.deleteMessage((await find(mara, 'wrong again')).id, true));
+    throw new SendFailure('File not found');
+  });
+  expect(await send('wrong again', [await picked('taxes.pdf', words(900))])).toBe('waiting');
+  expect(failed).not.toHaveBeenCalled();
+  stop();
 });
 
 test('a photo whose line breaks during its preview waits for it, and goes up once', async () => {
