@@ -245,6 +245,15 @@ test('a text that was corrected before it could leave, and is refused, leaves co
   await everywhere(id, { content: 'at eight' });
 });
 
+test('what got no answer is told once more, also when something else is written meanwhile', async () => {
+  const id = await written('for the bin');
+  server.controls.loseReplies();
+  const deleted = mara.on(() => mara.service.deleteMessage(id, false));
+  await soon(async () => expect(await mara.powerSync.getAll('SELECT id FROM message_changes')).toHaveLength(1));
+  await Promise.all([deleted, written('and this stays')]);
+  await soon(async () => expect(await mara.powerSync.getAll('SELECT id FROM message_changes')).toEqual([]));
+});
+
 test('what the person deletes for themselves stays away, also when it comes in once more at that moment', async () => {
   const id = await written('for nobody else');
   const envelope = { ...find(mara, id) };

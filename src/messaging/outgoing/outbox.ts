@@ -151,9 +151,12 @@ export class Outbox {
       if (change && (await this.changes.waiting.split(change))) continue;
       const done = change ? await this.sendChange(change) : await this.sendBatch(conversationId, unsent);
       if (!done) return this.pause(conversationId);
+      const isSomethingLeft = this.pauses.has(conversationId);
       this.endPause(conversationId);
       this.device.store.getState().setHasHiddenMember(conversationId, false);
-      if (!done.length || done.includes(lastId ?? '')) return;
+      if (!done.length) return;
+      // What has waited for another try comes after this, and would wait for ever.
+      if (done.includes(lastId ?? '')) return void (isSomethingLeft && this.sendRest(conversationId));
       // Whoever has written meanwhile comes first.
       if (change && hasTime(change)) return void this.sendRest(conversationId);
     }
