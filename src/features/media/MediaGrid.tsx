@@ -130,7 +130,7 @@ function Download({ attachments, message, media, isList }: Props & { attachments
       style={[styles.offer, isList ? styles.offerBeside : styles.veil]}
     >
       <View style={[styles.offerBox, isList && styles.smallBox]}>
-        {canDownload && <Drawing path={mediaPaths.save} width={isList ? 12 : 18} height={isList ? 12 : 18} color="#fff" />}
+        {canDownload && !isList && <Drawing path={mediaPaths.save} width={18} height={18} color="#fff" />}
         <MivraText Callout_strong={!isList} Footnote={isList} color="#fff">
           {canDownload ? offerOf(isDamaged) : `Downloading... ${percent}%`}
         </MivraText>
